@@ -1,0 +1,18 @@
+#pragma once
+
+// What tests and benchmarks set in the core library.
+
+#include <cstdint>
+
+extern "C" {
+
+// The reproducibility mode (core_api/mode.hpp).
+void qel_core_set_mode(int32_t mode);
+
+// The n-th allocation from now on is refused, and all after it when `and_after` is not 0; n = 0
+// ends that.
+void qel_core_refuse_allocation(int64_t n, int32_t and_after);
+
+// Blocks that are allocated and not yet released.
+int64_t qel_core_live_blocks();
+}

@@ -1,0 +1,84 @@
+#include "core_api/jit.hpp"
+
+#include <array>
+#include <atomic>
+#include <mutex>
+#include <new>
+#include <shared_mutex>
+#include <utility>
+
+#include "core_api/memory.hpp"
+
+using namespace qel;
+
+namespace {
+
+// No machine code is made: the kernel entry is the routine that the caller passes for the purpose,
+// which computes the product from the fields of the handle.
+template <class T>
+int32_t generate(uint32_t tag, JitGemmHandle<T>** out, char layout, char transa, char transb,
+                 int64_t m, int64_t n, int64_t k, const T* alpha, int64_t lda, int64_t ldb,
+                 const T* beta, int64_t ldc, typename JitGemmHandle<T>::Entry entry) {
+  static constexpr JitRoutines routines{[](void* handle, int32_t) { qel_serv_deallocate(handle); }};
+  *out = nullptr;
+  void* block = qel_serv_allocate(sizeof(JitGemmHandle<T>), 64);
+  if (!block) return 2;
+  if (layout == 'R' || layout == 'r') {
+    // The entry exchanges the addresses of a and b for this layout; the rest of the exchange is
+    // stored.
+    std::swap(transa, transb);
+    std::swap(m, n);
+    std::swap(lda, ldb);
+  }
+  *out = new (block) JitGemmHandle<T>{&routines, {},  tag,    entry, m,      n,      k,     lda,
+                                      ldb,       ldc, *alpha, *beta, transa, transb, layout};
+  return 0;
+}
+
+struct Cache {
+  std::array<JitCacheEntry*, 4096> first{};
+  std::array<std::shared_mutex, 64> locks;
+  std::shared_mutex& lock(int64_t bucket) { return locks[bucket % 64]; }
+  std::mutex count_lock;
+  std::atomic<int64_t> count{0};
+} cache;
+
+}  // namespace
+
+#define JIT(p, T, tag)                                                                          \
+  QEL_EXPORT int32_t qel_blas_jit_##p##gemm_generate_internal(                                  \
+      JitGemmHandle<T>** out, char layout, char transa, char transb, int64_t m, int64_t n,      \
+      int64_t k, const T* alpha, int64_t lda, int64_t ldb, const T* beta, int64_t ldc, int32_t, \
+      JitGemmHandle<T>::Entry fallback) {                                                       \
+    return generate(tag, out, layout, transa, transb, m, n, k, alpha, lda, ldb, beta, ldc,      \
+                    fallback);                                                                  \
+  }
+JIT(s, float, 201)
+JIT(d, double, 202)
+JIT(c, ComplexFloat, 203)
+JIT(z, ComplexDouble, 204)
+
+QEL_EXPORT void qel__blas_read_lock_jit_hashtable(int64_t bucket) {
+  cache.lock(bucket).lock_shared();
+}
+QEL_EXPORT void qel__blas_read_unlock_jit_hashtable(int64_t bucket) {
+  cache.lock(bucket).unlock_shared();
+}
+QEL_EXPORT void qel__blas_write_lock_jit_hashtable(int64_t bucket) { cache.lock(bucket).lock(); }
+QEL_EXPORT void qel__blas_write_unlock_jit_hashtable(int64_t bucket) {
+  cache.lock(bucket).unlock();
+}
+QEL_EXPORT void qel__blas_read_no_lock_jit_hashtable(JitCacheEntry** first, int64_t bucket) {
+  *first = cache.first[bucket];
+}
+QEL_EXPORT void qel__blas_read_with_lock_jit_hashtable(JitCacheEntry** first, int64_t bucket) {
+  std::shared_lock hold(cache.lock(bucket));
+  *first = cache.first[bucket];
+}
+QEL_EXPORT void qel__blas_write_jit_hashtable(JitCacheEntry* entry, int64_t bucket) {
+  cache.first[bucket] = entry;
+}
+QEL_EXPORT void qel__blas_lock_total_jits() { cache.count_lock.lock(); }
+QEL_EXPORT void qel__blas_unlock_total_jits() { cache.count_lock.unlock(); }
+QEL_EXPORT int64_t qel__blas_get_total_jits() { return cache.count; }
+QEL_EXPORT void qel__blas_incr_number_jits(int64_t) { ++cache.count; }

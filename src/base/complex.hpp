@@ -1,0 +1,85 @@
+#pragma once
+
+// Arithmetic on single elements, real and complex alike, with every rounding written out. The same
+// names work on vectors (simd/vec.hpp), so a kernel reads the same for all precisions.
+
+#include "base/types.hpp"
+
+namespace qel {
+
+template <std::floating_point T>
+constexpr T fma(T a, T b, T c) {
+  if constexpr (std::same_as<T, float>) return __builtin_fmaf(a, b, c);
+  if constexpr (std::same_as<T, double>) return __builtin_fma(a, b, c);
+  return __builtin_fmal(a, b, c);
+}
+
+template <Complex T>
+constexpr T operator+(T a, T b) {
+  return {a.re + b.re, a.im + b.im};
+}
+template <Complex T>
+constexpr T operator-(T a, T b) {
+  return {a.re - b.re, a.im - b.im};
+}
+template <Complex T>
+constexpr T operator-(T a) {
+  return {-a.re, -a.im};
+}
+template <Complex T>
+constexpr T& operator+=(T& a, T b) {
+  return a = a + b;
+}
+template <Complex T>
+constexpr bool operator==(T a, T b) {
+  return a.re == b.re && a.im == b.im;
+}
+
+template <class T>
+constexpr T conj(T a) {
+  if constexpr (Complex<T>)
+    return {a.re, -a.im};
+  else
+    return a;
+}
+
+// The product of the library. For complex factors the real parts of `lead` and `other` are fused
+// last, and exchanging the factors can change the last bit of the imaginary part: who leads is part
+// of a result.
+template <class T>
+constexpr T mul(T lead, T other) {
+  if constexpr (Complex<T>)
+    return {fma(lead.re, other.re, -(lead.im * other.im)),
+            fma(lead.re, other.im, lead.im * other.re)};
+  else
+    return lead * other;
+}
+
+// factor * element as the level-3 routines round it: the factor leads in single precision, the
+// element in double precision.
+template <class T>
+constexpr T scaled(T element, T factor) {
+  return std::same_as<Real<T>, float> ? mul(factor, element) : mul(element, factor);
+}
+
+// sum + lead * other. Real terms are fused or rounded first, as told; complex terms are always
+// finished products that are then added.
+template <bool fused, class T>
+constexpr T add_product(T sum, T lead, T other) {
+  if constexpr (fused && !Complex<T>)
+    return fma(lead, other, sum);
+  else
+    return sum + mul(lead, other);
+}
+
+// Both signs of zero count, NaN does not.
+template <class T>
+constexpr bool is_zero(T a) {
+  return a == T{};
+}
+template <class T>
+constexpr bool is_one(T a) {
+  return a == T{1};
+}
+
+}  // namespace qel

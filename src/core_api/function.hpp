@@ -1,0 +1,7 @@
+#pragma once
+
+#include "base/export.hpp"
+#include "frame/bind.hpp"
+
+#define QEL_CORE_FUNCTION(result, name, ...) \
+  QEL_BOUND_FUNCTION(core, "libqel_core.so.2", result, name, __VA_ARGS__)

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "core_api/function.hpp"
+
+// The reproducibility mode. Asked with -1: the mode word. Asked with 1: 1 on the normal path, else
+// 0.
+QEL_CORE_FUNCTION(int32_t, qel_serv_cbwr_get, int32_t query)
+
+namespace qel::core {
+
+enum Mode : int32_t { normal = 1, reproducible = 2, strict = 0x10002 };
+
+// A routine that is strict takes no shortcut that depends on sizes.
+inline bool is_strict() { return qel_serv_cbwr_get(-1) & 0x10000; }
+
+inline int32_t qel_serv_cpuhasavxvnni() { return __builtin_cpu_supports("avxvnni") != 0; }
+
+}  // namespace qel::core

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "simd/vec.hpp"
+
+namespace qel {
+
+// Transposes N vectors of N elements in registers: element j of row i goes to element i of row j.
+template <class T, int N>
+inline void transpose(Vec<T, N> (&r)[N]) {
+  using Row = Vec<T, N>;
+  using Native = typename Row::Native;
+  if constexpr (sizeof(T) == 4 && N == 8) {
+    __m256 pairs[8], fours[8];
+#pragma GCC unroll 8
+    for (int i = 0; i < 8; i += 2) {
+      pairs[i] = _mm256_unpacklo_ps(r[i].v, r[i + 1].v);
+      pairs[i + 1] = _mm256_unpackhi_ps(r[i].v, r[i + 1].v);
+    }
+#pragma GCC unroll 8
+    for (int i = 0; i < 8;
+         ++i) {  // column i of the rows 0 to 3 (i < 4) or 4 to 7, and column i + 4
+      const __m256 a = pairs[i / 4 * 4 + i % 4 / 2], b = pairs[i / 4 * 4 + i % 4 / 2 + 2];
+      fours[i] = i % 2 ? _mm256_shuffle_ps(a, b, 0xee) : _mm256_shuffle_ps(a, b, 0x44);
+    }
+#pragma GCC unroll 4
+    for (int i = 0; i < 4; ++i) {
+      r[i].v = (Native)_mm256_permute2f128_ps(fours[i], fours[i + 4], 0x20);
+      r[i + 4].v = (Native)_mm256_permute2f128_ps(fours[i], fours[i + 4], 0x31);
+    }
+  } else if constexpr (sizeof(T) == 8 && N == 4) {  // double and ComplexFloat
+    __m256d pairs[4];
+#pragma GCC unroll 4
+    for (int i = 0; i < 4; ++i) {
+      const __m256d a = (__m256d)r[i / 2 * 2].v, b = (__m256d)r[i / 2 * 2 + 1].v;
+      pairs[i] = i % 2 ? _mm256_unpackhi_pd(a, b) : _mm256_unpacklo_pd(a, b);
+    }
+#pragma GCC unroll 2
+    for (int i = 0; i < 2; ++i) {
+      r[i].v = (Native)_mm256_permute2f128_pd(pairs[i], pairs[i + 2], 0x20);
+      r[i + 2].v = (Native)_mm256_permute2f128_pd(pairs[i], pairs[i + 2], 0x31);
+    }
+  } else if constexpr (sizeof(T) == 16 && N == 2) {
+    const __m256d a = (__m256d)r[0].v, b = (__m256d)r[1].v;
+    r[0].v = (Native)_mm256_permute2f128_pd(a, b, 0x20);
+    r[1].v = (Native)_mm256_permute2f128_pd(a, b, 0x31);
+  } else if constexpr (sizeof(T) == 8 && N == 2) {
+    const __m128d a = (__m128d)r[0].v, b = (__m128d)r[1].v;
+    r[0].v = (Native)_mm_unpacklo_pd(a, b);
+    r[1].v = (Native)_mm_unpackhi_pd(a, b);
+  } else {
+    static_assert(sizeof(T) == 4 && N == 4);
+    _MM_TRANSPOSE4_PS(r[0].v, r[1].v, r[2].v, r[3].v);
+  }
+}
+
+}  // namespace qel

@@ -1,0 +1,108 @@
+// What the kernels rely on in the core library.
+
+#include <gtest/gtest.h>
+
+#include <thread>
+#include <vector>
+
+#include "core_api/jit.hpp"
+#include "core_api/memory.hpp"
+#include "core_api/mode.hpp"
+#include "core_api/sync.hpp"
+#include "tests/support/memory.hpp"
+
+namespace qel::test {
+namespace {
+
+TEST(Memory, is_aligned_or_refused) {
+  const int64_t before = qel_core_live_blocks();
+  const struct {
+    size_t bytes, alignment;
+    bool granted;
+  } cases[] = {{0, 64, true},
+               {1, 32, true},
+               {100, 4096, true},
+               {100, 4 << 20, true},
+               {~size_t{0} - 5, 64, false}};
+  for (const auto& c : cases) {
+    void* block = qel_serv_allocate(c.bytes, c.alignment);
+    EXPECT_EQ(block != nullptr, c.granted) << c.bytes;
+    EXPECT_EQ(reinterpret_cast<uintptr_t>(block) % c.alignment, 0u);
+    qel_serv_deallocate(block);
+  }
+  EXPECT_EQ(qel_core_live_blocks(), before);
+}
+
+TEST(Memory, refuses_the_nth_allocation_on_request) {
+  const auto granted = [] {
+    std::string pattern;
+    for (int i = 0; i < 4; ++i) {
+      void* block = qel_serv_malloc(8, 64);
+      pattern += block ? '+' : '-';
+      qel_serv_free(block);
+    }
+    return pattern;
+  };
+  EXPECT_EQ((RefuseAllocation(2), granted()), "+-++");
+  EXPECT_EQ((RefuseAllocation(3, true), granted()), "++--");
+  EXPECT_EQ(granted(), "++++");
+  EXPECT_NE(warnings_of([] {
+              EXPECT_EQ(qel_serv_check_ptr_and_warn(nullptr, "DGEMM"), 1);
+            }).find("DGEMM"),
+            std::string::npos);
+}
+
+TEST(Mode, answers_both_queries_from_one_word) {
+  const struct {
+    int32_t mode, normal, strict;
+  } cases[] = {{core::normal, 1, 0}, {core::reproducible, 0, 0}, {core::strict, 0, 1}};
+  for (const auto& c : cases) {
+    const WithMode mode(c.mode);
+    EXPECT_EQ(qel_serv_cbwr_get(1) == 1, c.normal == 1);
+    EXPECT_EQ(qel_serv_cbwr_get(-1) >> 16 & 1, c.strict);
+  }
+}
+
+TEST(Lock, lets_one_thread_in) {
+  int32_t word = 0;
+  int64_t count = 0;
+  std::vector<std::jthread> threads;
+  for (int t = 0; t < 8; ++t)
+    threads.emplace_back([&] {
+      for (int i = 0; i < 10000; ++i) {
+        core::qel_serv_lock(&word);
+        ++count;
+        core::qel_serv_unlock(&word);
+      }
+    });
+  threads.clear();
+  EXPECT_EQ(count, 80000);
+}
+
+// The entry sees the exchanged problem for row-major calls; only a and b are left for it to
+// exchange.
+TEST(GeneratedKernel, keeps_the_call_for_its_entry) {
+  const double alpha = 2, beta = 3;
+  JitGemmHandle<double>* handle;
+  const auto entry = [](JitGemmHandle<double>*, const double*, const double*, double*) {};
+  for (const char layout : {'C', 'R'}) {
+    ASSERT_EQ(qel_blas_jit_dgemm_generate_internal(&handle, layout, 'N', 'T', 5, 6, 7, &alpha, 10,
+                                                   11, &beta, 12, 1, entry),
+              0);
+    const bool row = layout == 'R';
+    EXPECT_EQ(handle->tag, 202u);
+    EXPECT_EQ(handle->m, row ? 6 : 5);
+    EXPECT_EQ(handle->lda, row ? 11 : 10);
+    EXPECT_EQ(handle->transa, row ? 'T' : 'N');
+    EXPECT_EQ(handle->ldc, 12);
+    handle->routines->destroy(handle, 1);
+  }
+  const RefuseAllocation refuse(1);
+  EXPECT_EQ(qel_blas_jit_dgemm_generate_internal(&handle, 'C', 'N', 'T', 5, 6, 7, &alpha, 10, 11,
+                                                 &beta, 12, 1, entry),
+            2);
+  EXPECT_EQ(handle, nullptr);
+}
+
+}  // namespace
+}  // namespace qel::test

@@ -1,0 +1,75 @@
+// How the libraries find each other on disk. The test lays out an installation in a temporary
+// folder and runs itself again as a program that lives there, with a decoy first on the search
+// path.
+
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+#include <link.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+
+#include "frame/bind.hpp"
+#include "frame/companion.cpp"
+
+namespace qel {
+namespace {
+
+namespace fs = std::filesystem;
+
+const fs::path built = QEL_LIBRARY_DIR;
+
+std::string path_of(void* library) {
+  return library ? fs::canonical(static_cast<link_map*>(library)->l_name).string() : "";
+}
+
+TEST(Binding, is_right_in_an_installation_with_a_decoy) {
+  char name[] = "/tmp/qel_binding_XXXXXX";
+  const fs::path root = fs::canonical(mkdtemp(name));
+  for (const char* folder : {"lib", "nuv", "decoy"}) fs::create_directory(root / folder);
+  fs::copy_file("/proc/self/exe", root / "lib/program");
+  const fs::path any = built / "libqel_core.so.2";
+  for (const char* library :
+       {"lib/libqel_core.so.2", "nuv/libnuv.so.12", "lib/libnuv.so.12", "lib/libzeqt5md.so"})
+    fs::copy_file(any, root / library);
+  fs::copy_file(built / "libqel_avx2.so.2", root / "lib/libqel_avx2.so.2");
+  fs::copy_file(built / "libqel_avx2.so.2", root / "decoy/libqel_core.so.2");
+  const std::string command =
+      "cd " + root.string() + " && LD_LIBRARY_PATH=" + (root / "decoy").string() +
+      " lib/program --gtest_also_run_disabled_tests --gtest_filter=Installed.*";
+  EXPECT_EQ(std::system(command.c_str()), 0);
+  fs::remove_all(root);
+}
+
+TEST(Installed, DISABLED_companions_come_from_their_places) {
+  const fs::path root = fs::current_path();
+  EXPECT_EQ(path_of(companion_load_hook("libqel_core.so.2")), root / "lib/libqel_core.so.2");
+  EXPECT_EQ(path_of(companion_load_hook("libnuv.so.12")), root / "nuv/libnuv.so.12");
+  EXPECT_EQ(path_of(companion_load_hook("libzeqt5md.so")), root / "lib/libzeqt5md.so");
+  for (const char* name : {"libqel_missing.so", "Libqel_core.so.2", "libm.so.6", ""})
+    EXPECT_EQ(companion_load_hook(name), nullptr) << name;
+}
+
+TEST(Installed, DISABLED_kernel_and_core_library_share_one_state) {
+  const fs::path root = fs::current_path();
+  void* kernels = dlopen("lib/libqel_avx2.so.2", RTLD_NOW | RTLD_LOCAL);
+  ASSERT_NE(kernels, nullptr) << dlerror();
+  fs::current_path("/");  // the relative path leads nowhere now
+  const auto count_one =
+      reinterpret_cast<void (*)(int64_t)>(dlsym(kernels, "qel__blas_incr_number_jits"));
+  count_one(0);
+  void* core = dlopen((root / "lib/libqel_core.so.2").c_str(), RTLD_NOW | RTLD_NOLOAD);
+  ASSERT_NE(core, nullptr);
+  EXPECT_EQ(reinterpret_cast<int64_t (*)()>(dlsym(core, "qel__blas_get_total_jits"))(), 1);
+  fs::current_path(root);
+}
+
+TEST(Binding, names_what_is_missing_and_ends_the_process) {
+  EXPECT_DEATH((Bound<"libm.so.6", "no_such_function", void()>{}()),
+               "cannot bind no_such_function");
+  EXPECT_DEATH((Bound<"libqel_none.so", "anything", void()>{}()), "cannot bind libqel_none.so");
+}
+
+}  // namespace
+}  // namespace qel

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "core/control.hpp"
+
+namespace qel::test {
+
+// While it lives, the n-th allocation from its start is refused, or all from the n-th on.
+class RefuseAllocation {
+ public:
+  explicit RefuseAllocation(int64_t n, bool and_after = false) {
+    qel_core_refuse_allocation(n, and_after);
+  }
+  ~RefuseAllocation() { qel_core_refuse_allocation(0, 0); }
+};
+
+// While it lives, the reproducibility mode is another one.
+class WithMode {
+ public:
+  explicit WithMode(int32_t mode) { qel_core_set_mode(mode); }
+  ~WithMode() { qel_core_set_mode(1); }
+};
+
+// What the work writes to the error stream: the warnings of the core library.
+template <class Work>
+std::string warnings_of(Work work) {
+  testing::internal::CaptureStderr();
+  work();
+  return testing::internal::GetCapturedStderr();
+}
+
+}  // namespace qel::test
