@@ -43,6 +43,16 @@ constexpr T conj(T a) {
     return a;
 }
 
+// a * b + c on the parts, one rounding each.
+template <Complex T>
+constexpr T fma(T a, T b, T c) {
+  return {fma(a.re, b.re, c.re), fma(a.im, b.im, c.im)};
+}
+template <Complex T>
+constexpr T swap_parts(T a) {
+  return {a.im, a.re};
+}
+
 // The product of the library. For complex factors the real parts of `lead` and `other` are fused
 // last, and exchanging the factors can change the last bit of the imaginary part: who leads is part
 // of a result.

@@ -2,18 +2,117 @@
 
 #include "kernel_api/function.hpp"
 
-#define AXPY(p, T)                                                                      \
-  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##axpy, const int64_t* n, const T* alpha, \
-                      const T* x, const int64_t* incx, T* y, const int64_t* incy)
-#define DOT(p, T)                                                               \
-  QEL_KERNEL_FUNCTION(T, qel_blas_avx2_x##p##dot, const int64_t* n, const T* x, \
+// ---- one or two vectors, any increments ----
+
+#define VECTORS(p, T)                                                                              \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##axpy, const int64_t* n, const T* alpha,            \
+                      const T* x, const int64_t* incx, T* y, const int64_t* incy)                  \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##axpby, const int64_t* n, const T* alpha,           \
+                      const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy)   \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##copy, const int64_t* n, const T* x,                \
+                      const int64_t* incx, T* y, const int64_t* incy)                              \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##swap, const int64_t* n, T* x, const int64_t* incx, \
+                      T* y, const int64_t* incy)                                                   \
+  QEL_KERNEL_FUNCTION(int64_t, qel_blas_avx2_xi##p##amax, const int64_t* n, const T* x,            \
+                      const int64_t* incx)                                                         \
+  QEL_KERNEL_FUNCTION(int64_t, qel_blas_avx2_xi##p##amin, const int64_t* n, const T* x,            \
+                      const int64_t* incx)
+QEL_FOR_SDCZ(VECTORS)
+#undef VECTORS
+
+#define SCAL(p, Factor, T)                                                                         \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##scal, const int64_t* n, const Factor* alpha, T* x, \
+                      const int64_t* incx)
+SCAL(s, float, float)
+SCAL(d, double, double)
+SCAL(c, ComplexFloat, ComplexFloat)
+SCAL(z, ComplexDouble, ComplexDouble)
+SCAL(cs, float, ComplexFloat)
+SCAL(zd, double, ComplexDouble)
+#undef SCAL
+
+#define DOT(p, R, T)                                                            \
+  QEL_KERNEL_FUNCTION(R, qel_blas_avx2_x##p##dot, const int64_t* n, const T* x, \
                       const int64_t* incx, const T* y, const int64_t* incy)
-#define DOTU(p, T)                                                                             \
+DOT(s, float, float)
+DOT(d, double, double)
+DOT(ds, double, float)
+#undef DOT
+QEL_KERNEL_FUNCTION(float, qel_blas_avx2_xsdsdot, const int64_t* n, const float* sb, const float* x,
+                    const int64_t* incx, const float* y, const int64_t* incy)
+
+#define COMPLEX_DOTS(p, T)                                                                     \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##dotc, T* result, const int64_t* n, const T* x, \
+                      const int64_t* incx, const T* y, const int64_t* incy)                    \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##dotu, T* result, const int64_t* n, const T* x, \
                       const int64_t* incx, const T* y, const int64_t* incy)
-QEL_FOR_SDCZ(AXPY)
-QEL_FOR_SD(DOT)
-QEL_FOR_CZ(DOTU)
-#undef AXPY
-#undef DOT
-#undef DOTU
+QEL_FOR_CZ(COMPLEX_DOTS)
+#undef COMPLEX_DOTS
+
+#define NORMS(p, T)                                                                         \
+  QEL_KERNEL_FUNCTION(qel::Real<T>, qel_blas_avx2_x##p##asum, const int64_t* n, const T* x, \
+                      const int64_t* incx)                                                  \
+  QEL_KERNEL_FUNCTION(qel::Real<T>, qel_blas_avx2_x##p##nrm2, const int64_t* n, const T* x, \
+                      const int64_t* incx)
+QEL_FOR_SD(NORMS)
+NORMS(sc, ComplexFloat)
+NORMS(dz, ComplexDouble)
+#undef NORMS
+
+// ---- rotations; `param` holds a flag and h11, h21, h12, h22 ----
+
+#define ROT(p, T, S)                                                                              \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##rot, const int64_t* n, T* x, const int64_t* incx, \
+                      T* y, const int64_t* incy, const qel::Real<T>* c, const S* s)
+ROT(s, float, float)
+ROT(d, double, double)
+ROT(cs, ComplexFloat, float)
+ROT(zd, ComplexDouble, double)
+ROT(c, ComplexFloat, ComplexFloat)
+ROT(z, ComplexDouble, ComplexDouble)
+#undef ROT
+
+#define ROTG(p, T) \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##p##rotg, T* a, T* b, qel::Real<T>* c, T* s)
+QEL_FOR_SDCZ(ROTG)
+#undef ROTG
+
+#define MODIFIED_ROTATION(p, T)                                                                    \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##rotm, const int64_t* n, T* x, const int64_t* incx, \
+                      T* y, const int64_t* incy, const T* param)                                   \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##p##rotmg, T* d1, T* d2, T* x1, const T* y1, T* param)
+QEL_FOR_SD(MODIFIED_ROTATION)
+#undef MODIFIED_ROTATION
+
+QEL_KERNEL_FUNCTION(float, qel_blas_avx2_scabs1, const ComplexFloat* z)
+QEL_KERNEL_FUNCTION(double, qel_blas_avx2_dcabs1, const ComplexDouble* z)
+
+// ---- a compressed vector x beside a full vector y; the indices count from 1 ----
+
+#define COMPRESSED(p, T)                                                                  \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##p##axpyi, const int64_t* nz, const T* alpha,  \
+                      const T* x, const int64_t* indx, T* y)                              \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##p##gthr, const int64_t* nz, const T* y, T* x, \
+                      const int64_t* indx)                                                \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##p##gthrz, const int64_t* nz, T* y, T* x,      \
+                      const int64_t* indx)                                                \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##p##sctr, const int64_t* nz, const T* x,       \
+                      const int64_t* indx, T* y)
+QEL_FOR_SDCZ(COMPRESSED)
+#undef COMPRESSED
+
+#define REAL_COMPRESSED(p, T)                                                                      \
+  QEL_KERNEL_FUNCTION(T, qel_blas_avx2_##p##doti, const int64_t* nz, const T* x,                   \
+                      const int64_t* indx, const T* y)                                             \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##p##roti, const int64_t* nz, T* x, const int64_t* indx, \
+                      T* y, const T* c, const T* s)
+QEL_FOR_SD(REAL_COMPRESSED)
+#undef REAL_COMPRESSED
+
+#define COMPLEX_COMPRESSED(p, T)                                                                \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##p##dotci, T* result, const int64_t* nz, const T* x, \
+                      const int64_t* indx, const T* y)                                          \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##p##dotui, T* result, const int64_t* nz, const T* x, \
+                      const int64_t* indx, const T* y)
+QEL_FOR_CZ(COMPLEX_COMPRESSED)
+#undef COMPLEX_COMPRESSED

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstring>
+#include <utility>
+
+#include "blas/level1/map.hpp"
+
+namespace qel {
+
+// y := x, bit for bit.
+template <class T>
+inline void copy(int64_t n, const T* x, int64_t incx, T* y, int64_t incy) {
+  if (incx == 1 && incy == 1) {
+    std::memmove(y, x, n * sizeof(T));
+    return;
+  }
+  const auto from = strided(x, n, incx);
+  const auto to = strided(y, n, incy);
+  for (int64_t i = 0; i < n; ++i) to[i] = from[i];
+}
+
+template <class T>
+inline void swap(int64_t n, T* x, int64_t incx, T* y, int64_t incy) {
+  map(
+      n, [](auto& y, auto& x) { std::swap(x, y); }, strided(y, n, incy), strided(x, n, incx));
+}
+
+}  // namespace qel

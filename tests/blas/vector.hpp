@@ -1,0 +1,39 @@
+#pragma once
+
+// Vectors as callers pass them: any increment, poison in everything that is not an element.
+
+#include "tests/support/arrays.hpp"
+#include "tests/support/wide.hpp"
+
+namespace qel::test {
+
+// Element i is the i-th that a routine takes; a negative increment stores it from the far end.
+template <class T>
+class Vector {
+ public:
+  Vector(int64_t n, int64_t inc)
+      : n(n), inc(inc), all_(n > 0 ? before + 1 + (n - 1) * std::abs(inc) : before) {}
+  Vector(int64_t n, int64_t inc, Random& random) : Vector(n, inc) {
+    for (int64_t i = 0; i < n; ++i) (*this)[i] = random.value<T>();
+  }
+  T* data() { return all_.data() + before; }  // what the caller passes
+  T& operator[](int64_t i) { return data()[inc < 0 ? (i + 1 - n) * inc : i * inc]; }
+  const T& operator[](int64_t i) const { return const_cast<Vector&>(*this)[i]; }
+  bool operator==(const Vector& other) const { return all_ == other.all_; }
+
+  // Whether all but the elements is as it was made.
+  bool gaps_intact() const {
+    for (int64_t i = 0; i < all_.size(); ++i)
+      if ((i < before || (inc && (i - before) % inc)) && !same_bits(all_[i], poison<T>()))
+        return false;
+    return true;
+  }
+
+  int64_t n, inc;
+
+ private:
+  static constexpr int64_t before = 3;
+  Array<T> all_;
+};
+
+}  // namespace qel::test
