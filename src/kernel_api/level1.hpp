@@ -2,6 +2,18 @@
 
 #include "kernel_api/function.hpp"
 
+namespace qel {
+
+// A modified rotation H = [h11 h12; h21 h22]. The flag says which entries count: -2 none, H is the
+// identity; -1 all; 0 those beside a diagonal of ones; 1 those beside h12 = 1 and h21 = -1.
+template <class T>
+struct ModifiedRotation {
+  T flag, h11, h21, h12, h22;
+};
+static_assert(sizeof(ModifiedRotation<float>) == 20 && sizeof(ModifiedRotation<double>) == 40);
+
+}  // namespace qel
+
 // ---- one or two vectors, any increments ----
 
 #define VECTORS(p, T)                                                                              \
@@ -59,7 +71,7 @@ NORMS(sc, ComplexFloat)
 NORMS(dz, ComplexDouble)
 #undef NORMS
 
-// ---- rotations; `param` holds a flag and h11, h21, h12, h22 ----
+// ---- rotations ----
 
 #define ROT(p, T, S)                                                                              \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##rot, const int64_t* n, T* x, const int64_t* incx, \
@@ -79,8 +91,9 @@ QEL_FOR_SDCZ(ROTG)
 
 #define MODIFIED_ROTATION(p, T)                                                                    \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##rotm, const int64_t* n, T* x, const int64_t* incx, \
-                      T* y, const int64_t* incy, const T* param)                                   \
-  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##p##rotmg, T* d1, T* d2, T* x1, const T* y1, T* param)
+                      T* y, const int64_t* incy, const qel::ModifiedRotation<T>* param)            \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##p##rotmg, T* d1, T* d2, T* x1, const T* y1,            \
+                      qel::ModifiedRotation<T>* param)
 QEL_FOR_SD(MODIFIED_ROTATION)
 #undef MODIFIED_ROTATION
 

@@ -17,6 +17,7 @@ class Vector {
     for (int64_t i = 0; i < n; ++i) (*this)[i] = random.value<T>();
   }
   T* data() { return all_.data() + before; }  // what the caller passes
+  const T* data() const { return const_cast<Vector*>(this)->data(); }
   T& operator[](int64_t i) { return data()[inc < 0 ? (i + 1 - n) * inc : i * inc]; }
   const T& operator[](int64_t i) const { return const_cast<Vector&>(*this)[i]; }
   bool operator==(const Vector& other) const { return all_ == other.all_; }
