@@ -1,0 +1,61 @@
+#include "kernel_api/level1.hpp"
+
+#include <vector>
+
+#include "bench/support.hpp"
+
+namespace qel::bench {
+namespace {
+
+constexpr int64_t one = 1;
+
+// Two vectors of n doubles; y begins `off` elements behind a boundary of 64 bytes.
+struct Vectors {
+  explicit Vectors(int64_t n, int64_t off = 0) : n(n), all(2 * n + 32, 1.0) {
+    x = all.data() + -reinterpret_cast<uintptr_t>(all.data()) % 64 / sizeof(double);
+    y = x + (n + 15) / 8 * 8 + off;
+  }
+  int64_t n;
+  std::vector<double> all;
+  double *x, *y;
+};
+
+// The arguments are the elements of each vector and how far y is off a boundary.
+void daxpy(benchmark::State& state) {
+  const Vectors v(state.range(0), state.range(1));
+  const double alpha = 0.5;
+  measure(
+      state, 24.0 * v.n, "GB/s", [&] { return plain_update(16.0 * v.n); },
+      [&] { qel_blas_avx2_xdaxpy(&v.n, &alpha, v.x, &one, v.y, &one); });
+}
+BENCHMARK(daxpy)->Args({4, 0})->Args({16, 0})->Args({64, 0})->Args({1024, 0})->Args({1024, 1});
+BENCHMARK(daxpy)->Args({in_memory / 16, 0})->Args({in_memory / 16, 1});
+
+void dswap(benchmark::State& state) {
+  const Vectors v(state.range(0));
+  update(state, 16.0 * v.n, [&] { qel_blas_avx2_xdswap(&v.n, v.x, &one, v.y, &one); });
+}
+BENCHMARK(dswap)->Arg(in_memory / 16);
+
+void ddot(benchmark::State& state) {
+  const Vectors v(state.range(0));
+  read(state, 16.0 * v.n,
+       [&] { benchmark::DoNotOptimize(qel_blas_avx2_xddot(&v.n, v.x, &one, v.y, &one)); });
+}
+BENCHMARK(ddot)->Arg(4)->Arg(16)->Arg(64)->Arg(1024)->Arg(in_memory / 16);
+
+// Reductions of one vector.
+template <auto reduce>
+void one_vector(benchmark::State& state) {
+  const Vectors v(state.range(0));
+  read(state, 8.0 * v.n, [&] { benchmark::DoNotOptimize(reduce(&v.n, v.x, &one)); });
+}
+void dasum(benchmark::State& state) { one_vector<qel_blas_avx2_xdasum>(state); }
+void dnrm2(benchmark::State& state) { one_vector<qel_blas_avx2_xdnrm2>(state); }
+void idamax(benchmark::State& state) { one_vector<qel_blas_avx2_xidamax>(state); }
+BENCHMARK(dasum)->Arg(in_memory / 8);
+BENCHMARK(dnrm2)->Arg(in_memory / 8);
+BENCHMARK(idamax)->Arg(1024)->Arg(in_memory / 8);
+
+}  // namespace
+}  // namespace qel::bench
