@@ -49,6 +49,14 @@ constexpr T fma(T a, T b, T c) {
   return {fma(a.re, b.re, c.re), fma(a.im, b.im, c.im)};
 }
 template <Complex T>
+constexpr T real_parts(T a) {
+  return {a.re, a.re};
+}
+template <Complex T>
+constexpr T imaginary_parts(T a) {
+  return {a.im, a.im};
+}
+template <Complex T>
 constexpr T swap_parts(T a) {
   return {a.im, a.re};
 }
