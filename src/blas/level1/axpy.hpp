@@ -5,14 +5,12 @@
 namespace qel {
 
 // y + alpha * x; the products of complex parts are fused onto y one after the other.
-template <class V, class T>
-inline V chained(V y, T alpha, V x) {
-  if constexpr (Complex<T>) {
-    y = fma(splat<V>(T{alpha.re, alpha.re}), x, y);
-    return fma(splat<V>(T{-alpha.im, alpha.im}), swap_parts(x), y);
-  } else {
-    return fma(splat<V>(alpha), x, y);
-  }
+template <class V>
+inline V chained(V y, V alpha, V x) {
+  if constexpr (requires { swap_parts(x); })
+    return fma(-conj(imaginary_parts(alpha)), swap_parts(x), fma(real_parts(alpha), x, y));
+  else
+    return fma(alpha, x, y);
 }
 
 // y := alpha * x + y. A zero alpha returns at once in all precisions but double, where it meets the
@@ -21,7 +19,7 @@ template <class T>
 inline void axpy(int64_t n, T alpha, const T* x, int64_t incx, T* y, int64_t incy) {
   if (!std::same_as<T, double> && is_zero(alpha)) return;
   map(
-      n, [=](auto& y, auto x) { y = chained(y, alpha, x); }, strided(y, n, incy),
+      n, [=]<class V>(V& y, V x) { y = chained(y, splat<V>(alpha), x); }, strided(y, n, incy),
       strided(x, n, incx));
 }
 
@@ -36,7 +34,8 @@ inline void axpby(int64_t n, T alpha, const T* x, int64_t incx, T beta, T* y, in
         n, [=]<class V>(V& y, V x) { y = mul(splat<V>(alpha), x); }, to, from);
   else
     map(
-        n, [=]<class V>(V& y, V x) { y = chained(mul(splat<V>(beta), y), alpha, x); }, to, from);
+        n, [=]<class V>(V& y, V x) { y = chained(mul(splat<V>(beta), y), splat<V>(alpha), x); }, to,
+        from);
 }
 
 }  // namespace qel

@@ -42,7 +42,7 @@ inline void store_written(int64_t i, const Elements& elements, T*... x) {
 // The vectors at both ends are computed before anything is written and stored last. Those between
 // may overlap them, so they begin at a boundary of y and need no masks.
 template <class V, class Op, class Y, class... X>
-inline void map_adjacent(int64_t n, const Op& op, Y* y, X*... x) {
+inline void map_adjacent(int64_t n, Op op, Y* y, X*... x) {
   constexpr int64_t width = lanes<V>;
   if constexpr (sizeof(V) > 16 && width > 1)
     if (n < width) return map_adjacent<Vec<Y, width / 2>>(n, op, y, x...);
@@ -66,7 +66,7 @@ inline void map_adjacent(int64_t n, const Op& op, Y* y, X*... x) {
 // both, so strides and addresses change no bit. With an increment of 0 each element sees what
 // became of the one before.
 template <class Op, class Y, class... X>
-inline void map(int64_t n, const Op& op, Strided<Y> y, Strided<X>... x) {
+inline void map(int64_t n, Op op, Strided<Y> y, Strided<X>... x) {
   if (((y.inc == 1) && ... && (x.inc == 1)))
     return detail::map_adjacent<Vec<Y>>(n, op, y.first, x.first...);
   for (int64_t i = 0; i < n; ++i)
