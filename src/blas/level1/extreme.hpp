@@ -53,12 +53,12 @@ inline Real<T> extreme_magnitude(int64_t n, const T* x) {
   return best;
 }
 
-// The position, from 1, of the first NaN, else of the first element of extreme magnitude. Only the
-// block that holds it is looked at again.
+// The position, from 1, of the first NaN, else of the first element of extreme magnitude among n >
+// 0. Only the block that holds it is looked at again.
 template <Extreme wanted, class T>
 inline int64_t extreme_position(int64_t n, const T* x, int64_t incx) {
   constexpr int64_t block = 256;
-  if (n < 1 || incx < 1) return 0;
+  if (incx < 1) return 0;
   if (n == 1) return 1;
   Real<T> best{};
   int64_t found = 0;

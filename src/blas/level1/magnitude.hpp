@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cmath>
+
 #include "simd/vec.hpp"
 
 namespace qel {
@@ -10,7 +12,7 @@ constexpr Real<T> magnitude(T x) {
   if constexpr (Complex<T>)
     return magnitude(x.re) + magnitude(x.im);
   else
-    return __builtin_copysign(x, T{0});
+    return std::abs(x);
 }
 
 // The same per lane, as reals; that of a complex element stands in both of its places.

@@ -11,28 +11,29 @@ namespace qel {
 
 // (x, y) := H * (x, y) for an H that is not the identity.
 template <class T>
-inline void rotm(int64_t n, T* x, int64_t incx, T* y, int64_t incy, const ModifiedRotation<T>& h) {
-  const auto first = strided(x, n, incx), second = strided(y, n, incy);
-  const auto rotate = [&](auto rotated) {
+inline void rotm(int64_t n, T* x, int64_t incx, T* y, int64_t incy, ModifiedRotation<T> h) {
+  const auto rotate = [=](auto rotated) {
     map(
-        n, [=](auto& y, auto& x) { std::tie(x, y) = rotated(x, y); }, second, first);
+        n, [=](auto& y, auto& x) { std::tie(x, y) = rotated(x, y); }, strided(y, n, incy),
+        strided(x, n, incx));
   };
   if (h.flag < 0)
-    rotate([h11 = h.h11, h21 = h.h21, h12 = h.h12, h22 = h.h22]<class V>(V x, V y) {
-      return std::tuple{fma(splat<V>(h12), y, splat<V>(h11) * x),
-                        fma(splat<V>(h22), y, splat<V>(h21) * x)};
+    rotate([=]<class V>(V x, V y) {
+      return std::tuple{fma(splat<V>(h.h12), y, splat<V>(h.h11) * x),
+                        fma(splat<V>(h.h22), y, splat<V>(h.h21) * x)};
     });
   else if (h.flag == 0)
-    rotate([h21 = h.h21, h12 = h.h12]<class V>(V x, V y) {
-      return std::tuple{fma(splat<V>(h12), y, x), fma(splat<V>(h21), x, y)};
+    rotate([=]<class V>(V x, V y) {
+      return std::tuple{fma(splat<V>(h.h12), y, x), fma(splat<V>(h.h21), x, y)};
     });
   else
-    rotate([h11 = h.h11, h22 = h.h22]<class V>(V x, V y) {
-      return std::tuple{fma(splat<V>(h11), x, y), fma(splat<V>(h22), y, -x)};
+    rotate([=]<class V>(V x, V y) {
+      return std::tuple{fma(splat<V>(h.h11), x, y), fma(splat<V>(h.h22), y, -x)};
     });
 }
 
-// (x, y) := (c * x + s * y, c * y - conj(s) * x).
+// (x, y) := (c * x + s * y, c * y - conj(s) * x). For complex elements and a real s the products
+// that are rounded first differ with the increments.
 template <std::floating_point T>
 inline void rot(int64_t n, T* x, int64_t incx, T* y, int64_t incy, T c, T s) {
   rotm(n, x, incx, y, incy, {-1, c, -s, s, c});
@@ -112,7 +113,7 @@ inline void rotg(T& a, T& b, T& c, T& s) {
 
 template <Complex T>
 inline void rotg(T& a, T b, Real<T>& c, T& s) {
-  const auto is_tame = [](T x) {  // the square of its modulus is a normal number, or nothing helps
+  const auto is_tame = [](T x) {  // its square is a normal number, or a wider type is no help
     return is_zero(x) || std::isnormal(x.re * x.re + x.im * x.im) || !std::isfinite(x.re) ||
            !std::isfinite(x.im);
   };

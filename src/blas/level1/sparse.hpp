@@ -19,7 +19,7 @@ inline void axpyi(int64_t nz, T alpha, const T* x, const int64_t* at, T* y) {
   }
 }
 
-// The sum of x * y, or of conj(x) * y.
+// The sum of x * y, or of conj(x) * y. x leads in the products of whole rounds, y in all others.
 template <class T>
 inline T doti(int64_t nz, const T* x, const int64_t* at, const T* y, bool conjugated = false) {
   constexpr int width = Vec<T>::lanes;
