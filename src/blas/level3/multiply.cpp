@@ -1,0 +1,44 @@
+#include "blas/level3/tile.hpp"
+
+namespace qel {
+namespace {
+
+template <class T, int h, int w, int sets>
+[[gnu::noinline, gnu::noclone, gnu::flatten]] void multiply_tile(int64_t k, const T* a, const T* b,
+                                                                 bool accumulate, T* c,
+                                                                 int64_t ldc) {
+  using R = Real<T>;
+  constexpr int parts = sizeof(T) / sizeof(R);
+  Tile<R, h * parts, w * parts> tile{};
+  tile.template steps<sets>(k, reinterpret_cast<const R*>(a), reinterpret_cast<const R*>(b));
+  constexpr int lanes = tile.lanes / parts;
+  using V = Pack<T, lanes>;
+#pragma GCC unroll 8
+  for (int j = 0; j < w; ++j, c += ldc)
+#pragma GCC unroll 8
+    for (int v = 0; v < tile.vectors; ++v) {
+      const V sum = tile.template column<T>(j, v);
+      store(c + v * lanes, accumulate ? load<V>(c + v * lanes) + sum : sum);
+    }
+}
+
+}  // namespace
+
+// A panel of A stays in the first cache while the columns of B pass.
+template <class T>
+void multiply(int64_t m, int64_t n, int64_t k, const T* a, const T* b, bool accumulate, bool strict,
+              T* c, int64_t ldc) {
+  for_each_panel<tile_rows<T>>(m, [&](auto h, int64_t i) {
+    for_each_panel<tile_columns<T>>(n, [&](auto w, int64_t j) {
+      constexpr int sets = sum_sets<T, h, w>();
+      const auto tile = strict ? multiply_tile<T, h, w, 1> : multiply_tile<T, h, w, sets>;
+      tile(k, a + i * k, b + j * k, accumulate, c + i + j * ldc, ldc);
+    });
+  });
+}
+
+#define MULTIPLY(p, T) \
+  template void multiply(int64_t, int64_t, int64_t, const T*, const T*, bool, bool, T*, int64_t);
+QEL_FOR_SDCZ(MULTIPLY)
+
+}  // namespace qel
