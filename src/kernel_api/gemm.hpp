@@ -11,6 +11,10 @@
                       const char* transb, const int64_t* n, const int64_t* k, const T* alpha,      \
                       const T* a, const int64_t* lda, const T* b, const int64_t* ldb,              \
                       const T* beta, T* c, const int64_t* ldc)                                     \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##gemmger, const char* transa, const char* transb,   \
+                      const int64_t* m, const int64_t* n, const T* alpha, const T* a,              \
+                      const int64_t* inca, const T* b, const int64_t* incb, const T* beta, T* c,   \
+                      const int64_t* ldc)                                                          \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##p##gemm_initialize_kernel_info,                        \
                       const qel::GemmOpDesc<T>* op, const qel::GemmMatDesc* a,                     \
                       const qel::GemmMatDesc* b, const qel::GemmMatDesc* c,                        \
@@ -41,3 +45,15 @@ PACK(zgemm_copybn, ComplexDouble)
 PACK(zgemm_copybt, ComplexDouble)
 PACK(zgemm_copybc, ComplexDouble)
 #undef PACK
+
+// Operand 'A', m by k, or 'B', k by n, for a caller to keep: the size of its buffer in bytes, and
+// alpha * op(X) written there column by column.
+#define PACKED_GEMM(p, T)                                                                      \
+  QEL_KERNEL_FUNCTION(int64_t, qel_blas_avx2_##p##gemm_pack_get_size, const char* identifier,  \
+                      const int64_t* m, const int64_t* n, const int64_t* k)                    \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##gemm_pack, const char* identifier,             \
+                      const char* trans, const int64_t* m, const int64_t* n, const int64_t* k, \
+                      const T* alpha, const T* source, const int64_t* ld, T* out,              \
+                      const int64_t* ldd)
+QEL_FOR_SD(PACKED_GEMM)
+#undef PACKED_GEMM
