@@ -8,7 +8,10 @@ template <class T, int h, int w, int sets>
                                                                  bool accumulate, T* c,
                                                                  int64_t ldc) {
   using R = Real<T>;
-  constexpr int parts = sizeof(T) / sizeof(R);
+  constexpr int parts = sizeof(T) / sizeof(R), line = 64 / sizeof(T);
+  for (int j = 0; j < w; ++j)  // C comes from afar while the sums are formed
+    for (int i = 0; i < h + line - 1; i += line)
+      __builtin_prefetch(c + std::min(i, h - 1) + j * ldc);
   Tile<R, h * parts, w * parts> tile{};
   tile.template steps<sets>(k, reinterpret_cast<const R*>(a), reinterpret_cast<const R*>(b));
   constexpr int lanes = tile.lanes / parts;
