@@ -20,39 +20,39 @@ int64_t bytes_of(const GemmMatDesc& panel, int64_t width, int64_t depth) {
 
 // ---- panels in a block of the call's own ----
 
-int32_t get_own(gemm_bufs* bufs) {
-  GemmMatDesc &a = bufs->a_panel, &b = bufs->b_panel;
-  const int64_t a_bytes = bytes_of(a, bufs->mb, bufs->kb),
-                b_bytes = bytes_of(b, bufs->nb, bufs->kb);
-  int64_t size = 0;
+int64_t size_own(const gemm_bufs* bufs) {
+  const int64_t a_bytes = bytes_of(bufs->a_panel, bufs->mb, bufs->kb);
+  const int64_t b_bytes = bytes_of(bufs->b_panel, bufs->nb, bufs->kb);
   switch (bufs->mode) {
-    case a_only:
-      size = a_bytes + 4195968;
-      break;
-    case b_only:
-      size = b_bytes + 8960;
-      break;
-    case both:
-      size = a_bytes + b_bytes + 4204928;
-      break;
-    case many_b:
-      size = (b_bytes + 8960) * bufs->copies + 4194304;
-      break;
+    case gemm_bufs::a_only:
+      return a_bytes + 4195968;
+    case gemm_bufs::b_only:
+      return b_bytes + 8960;
+    case gemm_bufs::both:
+      return a_bytes + b_bytes + 4204928;
+    case gemm_bufs::many_b:
+      return (b_bytes + 8960) * bufs->copies + 4194304;
     default:
-      return 1;
+      return 0;
   }
+}
+
+int32_t get_own(gemm_bufs* bufs) {
+  const int64_t size = size_own(bufs);
+  if (!size) return 1;
   bufs->raw = core::qel_serv_allocate(size, alignment);
   if (!bufs->raw) return 0;
+  GemmMatDesc &a = bufs->a_panel, &b = bufs->b_panel;
   char* next = static_cast<char*>(bufs->raw);
-  if (bufs->mode == many_b) {
+  if (bufs->mode == gemm_bufs::many_b) {
     b.base = round_up(next, huge_page);
     return 0;
   }
-  if (bufs->mode != a_only) {
-    b.base = round_up(next, bufs->b_align) + bufs->b_offset;
-    next = static_cast<char*>(b.base) + b_bytes;
+  if (bufs->mode != gemm_bufs::a_only) {
+    b.base = next = round_up(next, bufs->b_align) + bufs->b_offset;
+    next += bytes_of(b, bufs->nb, bufs->kb);
   }
-  if (bufs->mode != b_only) a.base = round_up(next, bufs->a_align) + bufs->a_offset;
+  if (bufs->mode != gemm_bufs::b_only) a.base = round_up(next, bufs->a_align) + bufs->a_offset;
   return 0;
 }
 
@@ -72,13 +72,13 @@ int64_t size_packed(const gemm_bufs* bufs) {
   const int64_t a_bytes = bytes_of(bufs->a_panel, bufs->mb, bufs->kb);
   const int64_t b_bytes = bytes_of(bufs->b_panel, bufs->nb, bufs->kb);
   switch (bufs->mode) {
-    case a_only:
+    case gemm_bufs::a_only:
       return a_bytes + 6293248;
-    case b_only:
+    case gemm_bufs::b_only:
       return b_bytes + 6292352;
-    case many_b:
+    case gemm_bufs::many_b:
       return (b_bytes + 8960) * bufs->copies + 4194432;
-    case many_a:
+    case gemm_bufs::many_a:
       return (a_bytes + 9856) * bufs->copies + 4194432;
     default:
       return 0;
@@ -88,17 +88,17 @@ int64_t size_packed(const gemm_bufs* bufs) {
 int32_t carve_packed(void* block, gemm_bufs* bufs) {
   GemmMatDesc &a = bufs->a_panel, &b = bufs->b_panel;
   switch (bufs->mode) {
-    case both:
+    case gemm_bufs::both:
       a.base = b.base = nullptr;
       return 0;
-    case many_b:
+    case gemm_bufs::many_b:
       b.base = round_up(block, huge_page);
       return 0;
-    case many_a:
+    case gemm_bufs::many_a:
       a.base = round_up(block, huge_page);
       return 0;
-    case a_only:
-    case b_only:
+    case gemm_bufs::a_only:
+    case gemm_bufs::b_only:
       break;
     default:
       return 1;
@@ -106,23 +106,23 @@ int32_t carve_packed(void* block, gemm_bufs* bufs) {
   char* const header = round_up(block, alignment);
   char* const panel = round_up(header + 8192, huge_page);
   bufs->raw = bufs->header = header;
-  GemmMatDesc& packed = bufs->mode == a_only ? a : b;
-  packed.base = panel + (bufs->mode == a_only ? bufs->a_offset : bufs->b_offset);
+  GemmMatDesc& packed = bufs->mode == gemm_bufs::a_only ? a : b;
+  packed.base = panel + (bufs->mode == gemm_bufs::a_only ? bufs->a_offset : bufs->b_offset);
   static_cast<PackedHeader*>(bufs->header)->distance =
       (static_cast<char*>(packed.base) - header) / packed.elem_size;
   return 0;
 }
 
 int32_t get_packed(gemm_bufs* bufs) {
-  if (bufs->mode == both) return carve_packed(nullptr, bufs);
+  if (bufs->mode == gemm_bufs::both) return carve_packed(nullptr, bufs);
   const int64_t size = size_packed(bufs);
   if (!size) return 1;
-  if (bufs->mode == many_b) bufs->b_align = page;
-  if (bufs->mode == many_a) bufs->a_align = page;
+  if (bufs->mode == gemm_bufs::many_b) bufs->b_align = page;
+  if (bufs->mode == gemm_bufs::many_a) bufs->a_align = page;
   bufs->raw = core::qel_serv_allocate(size, alignment);
   if (!bufs->raw) return 0;
   carve_packed(bufs->raw, bufs);
-  if (bufs->mode == a_only || bufs->mode == b_only) {
+  if (bufs->mode == gemm_bufs::a_only || bufs->mode == gemm_bufs::b_only) {
     auto* header = static_cast<PackedHeader*>(bufs->header);
     header->mb = bufs->mb, header->nb = bufs->nb, header->kb = bufs->kb;
     header->zero = 0, header->minus_one = -1, header->one = 1;
@@ -139,8 +139,15 @@ void release(gemm_bufs* bufs) {
 
 GemmMatDesc panel_of(int64_t kb, int64_t width, int64_t tile, int64_t unroll, int64_t elem_size) {
   const int64_t padded = round_up(kb, unroll);
-  return {nullptr, kb,     width,     tile * padded, unroll,
-          tile,    padded, elem_size, packed_panel,  packed_panel_addr};
+  return {.rows = kb,
+          .cols = width,
+          .ld = tile * padded,
+          .depth_unroll = unroll,
+          .panel_width = tile,
+          .padded_rows = padded,
+          .elem_size = elem_size,
+          .flags = GemmMatDesc::packed_panel,
+          .addr = packed_panel_addr};
 }
 
 template <class T>
@@ -148,7 +155,7 @@ void set_up(int64_t mb, int64_t nb, int64_t kb, const blk_info& blocking, gemm_b
   const int64_t unroll = blocking.k_unroll;
   *bufs = {.a_panel = panel_of(kb, mb, blocking.m_r, unroll, sizeof(T)),
            .b_panel = panel_of(kb, nb, blocking.n_r, unroll, sizeof(T)),
-           .mode = blocking.mode == packed_a ? b_only : both,
+           .mode = blocking.mode == blk_info::packed_a ? gemm_bufs::b_only : gemm_bufs::both,
            .mb = mb,
            .nb = nb,
            .kb = kb,
@@ -186,7 +193,7 @@ void initialize_buffers(const GemmMatDesc* a, const GemmMatDesc* b, const blk_in
   const int64_t nb = std::min(n, k > 47 ? most_columns<T> : few_columns);
   set_up<T>(rows_of_block<T>(a->rows, blocking->m_r), round_up(nb, blocking->n_r), kb, *blocking,
             bufs);
-  if (blocking->buffer_scheme == packed_scheme) {
+  if (blocking->buffer_scheme == blk_info::packed_scheme) {
     bufs->get = get_packed;
     bufs->size = size_packed;
     bufs->carve = carve_packed;

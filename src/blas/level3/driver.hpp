@@ -84,7 +84,7 @@ int32_t scale_and_multiply(GemmOpDesc<T>* op, const GemmMatDesc& a, const GemmMa
   }
   gemm_bufs plan;
   initialize_buffers<T>(&a, &b, &info.blocking, &plan);
-  plan.mode = both;
+  plan.mode = gemm_bufs::both;
   const Panels panels(plan);
   if (!core::usable(panels.bufs.raw, info.name)) return 2;
   multiply_blocks(op->alpha, a, b, op->beta, c, d, panels.bufs, info, false);

@@ -8,7 +8,7 @@ namespace {
 template <class T>
 T element(const GemmMatDesc* x, int64_t i, int64_t j) {
   const T value = *static_cast<T*>(x->addr(i, j, x));
-  return x->flags & conjugate_transposed ? conj(value) : value;
+  return x->flags & GemmMatDesc::conjugate_transposed ? conj(value) : value;
 }
 
 }  // namespace

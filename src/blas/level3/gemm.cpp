@@ -57,8 +57,7 @@ bool no_copy_serves(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T beta) {
   return m < large || n < large;
 }
 
-// The other roads raise exceptions that the blocked one does not; who traps them in double
-// precision gets none that his data do not explain.
+// In double precision the roads in place are for callers who trap no floating-point exception.
 bool exceptions_are_masked() { return (_mm_getcsr() & _MM_MASK_MASK) == _MM_MASK_MASK; }
 
 template <class T>
@@ -110,7 +109,7 @@ void gemmt(Uplo uplo, Op opa, Op opb, int64_t n, int64_t k, T alpha, const T* a,
   if (n < 1 || (is_one(beta) && (k < 1 || is_zero(alpha)))) return;
   const bool upper = uplo == Uplo::upper;
   Blocked<T> call(Operation::gemmt, !upper, opa, opb, n, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-  call.c.flags |= upper ? upper_triangle : lower_triangle;
+  call.c.flags |= upper ? GemmMatDesc::upper_triangle : GemmMatDesc::lower_triangle;
   const int64_t diagonal = 0;
   if (call.info.triangle_driver(&call.op, &call.a, &call.b, &call.c, &diagonal, nullptr,
                                 &call.info))

@@ -26,24 +26,19 @@ void scale_block(Matrix c, const T* beta) {
 
 template <class T, bool hermitian>
 void scale_triangle_block(Matrix c, const T* beta, const int64_t* d) {
-  scale_triangle(c->flags & upper_triangle, hermitian, c->rows, c->cols, *d, *beta, elements<T>(c),
-                 c->ld);
+  scale_triangle(c->flags & GemmMatDesc::upper_triangle, hermitian, c->rows, c->cols, *d, *beta,
+                 elements<T>(c), c->ld);
 }
 
-template <class T, Op op>
-void pack_a(Matrix source, GemmMatDesc* panel, const T* factor, const int64_t*) {
-  panel->rows = source->cols;
-  panel->cols = source->rows;
-  pack<T, tile_rows<T>>(panel->rows, panel->cols, elements<T>(source), source->ld, *factor,
-                        elements<T>(panel), is_transposed(op), is_conjugated(op));
-}
-
-template <class T, Op op>
-void pack_b(Matrix source, GemmMatDesc* panel, const T* factor, const int64_t*) {
-  panel->rows = source->rows;
-  panel->cols = source->cols;
-  pack<T, tile_columns<T>>(panel->rows, panel->cols, elements<T>(source), source->ld, *factor,
-                           elements<T>(panel), !is_transposed(op), is_conjugated(op));
+// The depth of both operands runs along the rows of their panels.
+template <class T, char operand, Op op>
+void pack_block(Matrix source, GemmMatDesc* panel, const T* factor, const int64_t*) {
+  constexpr bool is_a = operand == 'A';
+  panel->rows = is_a ? source->cols : source->rows;
+  panel->cols = is_a ? source->rows : source->cols;
+  pack<T, is_a ? tile_rows<T> : tile_columns<T>>(panel->rows, panel->cols, elements<T>(source),
+                                                 source->ld, *factor, elements<T>(panel),
+                                                 is_a == is_transposed(op), is_conjugated(op));
 }
 
 template <class T, bool strict>
@@ -61,17 +56,12 @@ void multiply_triangle_block(const T*, Matrix a, Matrix b, const T* beta, Matrix
 
 // ---- choosing them ----
 
-template <class T>
-typename kernel_info<T>::Pack pick_pack_a(uint32_t flags) {
-  if (Complex<T> && flags & conjugate_transposed) return pack_a<T, Op::conjugate_transpose>;
-  return flags & (transposed | conjugate_transposed) ? pack_a<T, Op::transpose>
-                                                     : pack_a<T, Op::none>;
-}
-template <class T>
-typename kernel_info<T>::Pack pick_pack_b(uint32_t flags) {
-  if (Complex<T> && flags & conjugate_transposed) return pack_b<T, Op::conjugate_transpose>;
-  return flags & (transposed | conjugate_transposed) ? pack_b<T, Op::transpose>
-                                                     : pack_b<T, Op::none>;
+template <class T, char operand>
+typename kernel_info<T>::Pack pick_pack(uint32_t flags) {
+  if (flags & GemmMatDesc::transposed) return pack_block<T, operand, Op::transpose>;
+  if (flags & GemmMatDesc::conjugate_transposed)
+    return pack_block < T, operand, Complex<T> ? Op::conjugate_transpose : Op::transpose > ;
+  return pack_block<T, operand, Op::none>;
 }
 
 template <class T, bool hermitian>
@@ -97,7 +87,7 @@ const char* name_of(Operation op) {
 template <class T>
 uint64_t validate_blocking(blk_info* blocking) {
   constexpr int64_t line = 64 / sizeof(T);
-  const bool alternative = blocking->mode == no_copy;
+  const bool alternative = blocking->mode == blk_info::no_copy;
   const int64_t m_r = alternative ? line : tile_rows<T>;
   const int64_t n_r = alternative ? tile_columns<T> * 3 / 2 : tile_columns<T>;
   const bool unchanged = blocking->m_r == m_r && blocking->n_r == n_r && blocking->k_unroll == 1;
@@ -108,7 +98,7 @@ uint64_t validate_blocking(blk_info* blocking) {
   blocking->line_round_a = blocking->line_round_b = line;
   if (alternative) blocking->variant = 4;
   if (!blocking->variant) blocking->variant = 2;
-  if (!blocking->mode) blocking->mode = ordinary;
+  if (!blocking->mode) blocking->mode = blk_info::ordinary;
   if (!blocking->loop_order) blocking->loop_order = 4;
   return unchanged;
 }
@@ -130,14 +120,14 @@ void initialize_kernel_info(const GemmOpDesc<T>* op, const GemmMatDesc* a, const
   const bool strict = core::is_strict();
   blk_info blocking = *given;  // which may lie in *info
   blocking.validate(&blocking);
-  const bool a_is_packed = blocking.mode == packed_a;
+  const bool a_is_packed = blocking.mode == blk_info::packed_a;
   *info = {.packed_rows = packed_rows<T>,
            .packed_columns = packed_columns<T>,
            .four = 4,
            .name = name_of<T>(op->op),
            .scale = scale_block<T>,
-           .pack_a = pick_pack_a<T>(a->flags),
-           .pack_b = pick_pack_b<T>(b->flags),
+           .pack_a = pick_pack<T, 'A'>(a->flags),
+           .pack_b = pick_pack<T, 'B'>(b->flags),
            .multiply = strict ? multiply_block<T, true> : multiply_block<T, false>,
            .driver = a_is_packed ? gemm_driver<T, true> : gemm_driver<T, false>,
            .fallback = fallback<T>,
@@ -164,7 +154,8 @@ void initialize_kernel_info(const GemmOpDesc<T>* op, const GemmMatDesc* a, const
 // The thread record is the core library's own; its word at byte 84 says what the thread is for.
 template <class T>
 uint64_t map_thread_to_kernel(const void* thread, blk_info* blocking) {
-  constexpr uint32_t modes[] = {ordinary, packed_a, 0, 32, 0, no_copy};
+  constexpr uint32_t modes[] = {blk_info::ordinary, blk_info::packed_a, 0, 32, 0,
+                                blk_info::no_copy};
   uint32_t kind;
   __builtin_memcpy(&kind, static_cast<const char*>(thread) + 84, sizeof kind);
   default_blocking<T>(blocking);
@@ -196,15 +187,15 @@ QEL_FOR_SDCZ(BUILDERS)
 #define PACK(name, T, operand, op)                                                              \
   QEL_EXPORT void qel_blas_avx2_##name(const qel::GemmMatDesc* source, qel::GemmMatDesc* panel, \
                                        const T* factor, const int64_t*) {                       \
-    qel::pack_##operand<T, qel::Op::op>(source, panel, factor, nullptr);                        \
+    qel::pack_block<T, operand, qel::Op::op>(source, panel, factor, nullptr);                   \
   }
-PACK(dgemm_copyan, double, a, none)
-PACK(dgemm_copyat, double, a, transpose)
-PACK(dgemm_copybn, double, b, none)
-PACK(dgemm_copybt, double, b, transpose)
-PACK(zgemm_copyan, ComplexDouble, a, none)
-PACK(zgemm_copyat, ComplexDouble, a, transpose)
-PACK(zgemm_copyac, ComplexDouble, a, conjugate_transpose)
-PACK(zgemm_copybn, ComplexDouble, b, none)
-PACK(zgemm_copybt, ComplexDouble, b, transpose)
-PACK(zgemm_copybc, ComplexDouble, b, conjugate_transpose)
+PACK(dgemm_copyan, double, 'A', none)
+PACK(dgemm_copyat, double, 'A', transpose)
+PACK(dgemm_copybn, double, 'B', none)
+PACK(dgemm_copybt, double, 'B', transpose)
+PACK(zgemm_copyan, ComplexDouble, 'A', none)
+PACK(zgemm_copyat, ComplexDouble, 'A', transpose)
+PACK(zgemm_copyac, ComplexDouble, 'A', conjugate_transpose)
+PACK(zgemm_copybn, ComplexDouble, 'B', none)
+PACK(zgemm_copybt, ComplexDouble, 'B', transpose)
+PACK(zgemm_copybc, ComplexDouble, 'B', conjugate_transpose)

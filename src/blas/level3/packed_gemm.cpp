@@ -21,10 +21,10 @@ int64_t packed_size(char identifier, int64_t m, int64_t n, int64_t k) {
   const GemmMatDesc a = describe<T>(nullptr, m, k, m), b = describe<T>(nullptr, k, n, k);
   blk_info blocking;
   default_blocking<T>(&blocking);
-  blocking.buffer_scheme = packed_scheme;
+  blocking.buffer_scheme = blk_info::packed_scheme;
   gemm_bufs bufs;
   initialize_buffers<T>(&a, &b, &blocking, &bufs);
-  bufs.mode = is_a ? a_only : b_only;
+  bufs.mode = is_a ? gemm_bufs::a_only : gemm_bufs::b_only;
   bufs.mb = padded<T>(m);
   bufs.nb = padded<T>(n);
   bufs.kb = padded<T>(k);

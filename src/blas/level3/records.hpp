@@ -44,20 +44,20 @@ static_assert(offsetof(GemmOpDesc<float>, side) == 48 && offsetof(GemmOpDesc<flo
 static_assert(offsetof(GemmOpDesc<ComplexDouble>, beta) == 56);
 static_assert(offsetof(GemmOpDesc<ComplexDouble>, transa) == 84);
 
-enum MatrixFlags : uint32_t {
-  not_transposed = 1,
-  transposed = 2,
-  conjugate_transposed = 4,
-  lower_triangle = 8,
-  upper_triangle = 16,
-  non_unit_diagonal = 32,
-  unit_diagonal = 64,
-  packed_panel = 128
-};
-
 // An operand X, described as op(X), or packed panels of it: `rows` is then the depth and `cols` the
 // dimension that is cut into panels.
 struct GemmMatDesc {
+  enum Flags : uint32_t {
+    not_transposed = 1,
+    transposed = 2,
+    conjugate_transposed = 4,
+    lower_triangle = 8,
+    upper_triangle = 16,
+    non_unit_diagonal = 32,
+    unit_diagonal = 64,
+    packed_panel = 128
+  };
+
   void* base;
   int64_t rows, cols, ld;
   int64_t depth_unroll, panel_width, padded_rows;
@@ -69,10 +69,10 @@ static_assert(sizeof(GemmMatDesc) == 80 && offsetof(GemmMatDesc, addr) == 72);
 
 // ---- blocking, memory and routines of one call ----
 
-enum BlockingMode : uint32_t { ordinary = 2, packed_a = 4, no_copy = 16 };
-inline constexpr uint32_t packed_scheme = 2;
-
 struct blk_info {
+  enum Mode : uint32_t { ordinary = 2, packed_a = 4, no_copy = 16 };
+  enum BufferScheme : uint32_t { packed_scheme = 2 };
+
   uint32_t variant, mode, loop_order, buffer_scheme;
   uint64_t kernel_flag;
   int64_t m_r, n_r, k_unroll;
@@ -81,9 +81,9 @@ struct blk_info {
 };
 static_assert(sizeof(blk_info) == 88 && offsetof(blk_info, m_r) == 24);
 
-enum BufferMode : uint32_t { a_only = 1, b_only = 2, both = 3, many_b = 4, many_a = 5 };
-
 struct gemm_bufs {
+  enum Mode : uint32_t { a_only = 1, b_only = 2, both = 3, many_b = 4, many_a = 5 };
+
   void *raw, *header;
   GemmMatDesc a_panel, b_panel;
   uint32_t mode;
@@ -109,7 +109,7 @@ struct kernel_info {
                             const int64_t* d);
 
   int64_t packed_rows, packed_columns;
-  int64_t four;
+  int64_t four;      // for the core library
   const char* name;  // in warnings
   void (*scale)(Matrix c, const T* beta);
   Pack pack_a, pack_b;
@@ -144,19 +144,17 @@ inline void* packed_panel_addr(int64_t i, int64_t j, const GemmMatDesc* x) {
 template <class T>
 GemmMatDesc describe(const T* x, int64_t rows, int64_t cols, int64_t ld, Op op = Op::none,
                      uint32_t triangle = 0) {
-  const uint32_t flags = op == Op::none        ? not_transposed
-                         : op == Op::transpose ? transposed
-                                               : conjugate_transposed;
-  return {const_cast<T*>(x),
-          rows,
-          cols,
-          ld,
-          0,
-          0,
-          rows,
-          sizeof(T),
-          flags | triangle,
-          is_transposed(op) ? blas_mat_desc_addr_t : blas_mat_desc_addr_n};
+  const uint32_t flags = op == Op::none        ? GemmMatDesc::not_transposed
+                         : op == Op::transpose ? GemmMatDesc::transposed
+                                               : GemmMatDesc::conjugate_transposed;
+  return {.base = const_cast<T*>(x),
+          .rows = rows,
+          .cols = cols,
+          .ld = ld,
+          .padded_rows = rows,
+          .elem_size = sizeof(T),
+          .flags = flags | triangle,
+          .addr = is_transposed(op) ? blas_mat_desc_addr_t : blas_mat_desc_addr_n};
 }
 
 // The part of op(X) from element (i, j) on.

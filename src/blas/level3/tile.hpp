@@ -97,11 +97,13 @@ template <class T, int h, int w>
 constexpr int sum_sets() {
   constexpr int H = h * sizeof(T) / sizeof(Real<T>), W = w * sizeof(T) / sizeof(Real<T>);
   constexpr auto is = [](int rows, int columns) { return H == rows && W == columns; };
-  if (std::same_as<Real<T>, float>)
-    return is(8, 4) || is(8, 1) || is(4, 4) || is(4, 1) || is(2, 4) || is(2, 1) || is(1, 1) ? 2 : 1;
+  if (std::same_as<Real<T>, float>) {
+    const bool two = is(8, 4) || is(8, 1) || is(4, 4) || is(4, 1) || is(2, 4) || is(2, 1);
+    return two || is(1, 1) ? 2 : 1;
+  }
   if (is(8, 1) || is(4, 1)) return 4;
-  return is(4, 4) || is(2, 1) || is(1, 4) || is(1, 2) || is(1, 1) || (Complex<T> && is(2, 4)) ? 2
-                                                                                              : 1;
+  const bool two = is(4, 4) || is(2, 1) || is(1, 4) || is(1, 2) || is(1, 1);
+  return two || (Complex<T> && is(2, 4)) ? 2 : 1;
 }
 
 }  // namespace qel
