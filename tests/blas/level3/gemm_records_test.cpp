@@ -77,6 +77,56 @@ TEST(GemmRecords, the_kind_of_a_thread_decides_the_mode) {
   EXPECT_EQ(tile(blocking_for<ComplexDouble>(5)), std::pair(int64_t{4}, int64_t{3}));
 }
 
+TEST(GemmRecords, a_packed_buffer_tells_where_its_panel_is) {
+  const int64_t m = 30, k = 20;
+  const GemmMatDesc a = describe<double>(nullptr, m, k, m), b = describe<double>(nullptr, k, 1, k);
+  blk_info blocking = blocking_for<double>(0);
+  blocking.buffer_scheme = blk_info::packed_scheme;
+  gemm_bufs bufs;
+  plan(double{}, &a, &b, &blocking, &bufs);
+  bufs.mode = gemm_bufs::a_only;
+  EXPECT_EQ(bufs.size(&bufs), 36 * 128 * 8 + 6293248);
+  ASSERT_EQ(bufs.get(&bufs), 0);
+  const auto* header = static_cast<const int64_t*>(bufs.header);
+  EXPECT_EQ(static_cast<const double*>(bufs.header) + header[0], bufs.a_panel.base);
+  EXPECT_EQ(header[1], bufs.mb);
+  bufs.free(&bufs);
+  bufs.mode = 6;
+  EXPECT_EQ(bufs.get(&bufs), 1);
+}
+
+// The core library packs A itself and lets the driver do the rest; the sums are then not cut.
+TEST(GemmRecords, the_driver_multiplies_with_an_a_that_is_packed) {
+  Random random;
+  const int64_t m = 29, n = 300, k = 500;
+  Matrix<double> a(m, k, m), b(n, k, n), c(m, n, m);
+  random.fill(a);
+  random.fill(b);
+  const GemmMatDesc a_block = describe(a.data(), m, k, m);
+  const GemmMatDesc b_block = describe(b.data(), k, n, n, Op::transpose);
+  const GemmMatDesc c_block = describe(c.data(), m, n, m);
+  GemmOpDesc<double> op{.alpha = 1, .beta = 0, .op = Operation::gemm};
+  const blk_info blocking = blocking_for<double>(1);
+  kernel_info<double> info;
+  build(&op, &a_block, &b_block, &blocking, &info);
+  gemm_bufs bufs;
+  plan(double{}, &a_block, &b_block, &blocking, &bufs);
+  EXPECT_EQ(bufs.mode, gemm_bufs::b_only);
+  bufs.kb = k;
+  ASSERT_EQ(bufs.get(&bufs), 0);
+  Array<double> panel(m * k);
+  bufs.a_panel.base = panel.data();
+  const double alpha = 2;
+  info.pack_a(&a_block, &bufs.a_panel, &alpha, nullptr);
+  EXPECT_EQ(info.driver(&op, &a_block, &b_block, &c_block, &bufs, &info), 0);
+  for (int64_t j = 0; j < n; ++j) {
+    double sum = 0;
+    for (int64_t p = 0; p < k; ++p) sum = fma(2 * a(3, p), b(j, p), sum);
+    EXPECT_EQ(c(3, j), sum);
+  }
+  bufs.free(&bufs);
+}
+
 // How many sums the steps of whole groups of four go to in turn, for tiles of h by w elements.
 // These orders are promised; they are not derived here.
 struct Order {
