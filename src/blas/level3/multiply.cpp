@@ -12,16 +12,30 @@ template <class T, int h, int w, int sets>
   for (int j = 0; j < w; ++j)  // C comes from afar while the sums are formed
     for (int i = 0; i < h + line - 1; i += line)
       __builtin_prefetch(c + std::min(i, h - 1) + j * ldc);
-  Tile<R, h * parts, w * parts> tile{};
-  tile.template steps<sets>(k, reinterpret_cast<const R*>(a), reinterpret_cast<const R*>(b));
+  // The registers of a low tile hold its rows, those of others its columns.
+  constexpr bool low = h < w;
+  constexpr int height = low ? w : h, width = low ? h : w;
+  Tile<R, height * parts, width * parts> tile{};
+  tile.template steps<sets>(k, reinterpret_cast<const R*>(low ? b : a),
+                            reinterpret_cast<const R*>(low ? a : b));
   constexpr int lanes = tile.lanes / parts;
   using V = Pack<T, lanes>;
 #pragma GCC unroll 8
-  for (int j = 0; j < w; ++j, c += ldc)
+  for (int j = 0; j < width; ++j)
 #pragma GCC unroll 8
-    for (int v = 0; v < tile.vectors; ++v) {
-      const V sum = tile.template column<T>(j, v);
-      store(c + v * lanes, accumulate ? load<V>(c + v * lanes) + sum : sum);
+    for (int i = 0; i < height; i += lanes) {
+      const V sum = tile.template column<T>(j, i / lanes);
+      if constexpr (low) {
+        T row[lanes];
+        store(row, sum);
+        for (int l = 0; l < lanes; ++l) {
+          T& out = c[j + (i + l) * ldc];
+          out = accumulate ? out + row[l] : row[l];
+        }
+      } else {
+        T* const out = c + i + j * ldc;
+        store(out, accumulate ? load<V>(out) + sum : sum);
+      }
     }
 }
 
