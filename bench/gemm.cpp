@@ -24,7 +24,7 @@ namespace {
       ->Args({32, 32, 32})                                                                   \
       ->Args({256, 256, 256})                                                                \
       ->Args({1001, 1001, 1001})                                                             \
-      ->Args({2000, 2000, 48});
+      ->Args({1000, 1000, 48});
 QEL_FOR_SDCZ(GEMM)
 
 // One panel of A against panels of B, all in the first caches.
