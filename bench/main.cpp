@@ -17,6 +17,7 @@ template <class V>
 Probe fma_peak() {
   constexpr int chains = 12, rounds = 2000;
   V sum[chains];
+#pragma GCC unroll 12
   for (V& s : sum) s = splat<V>(typename V::Element(1));
   V factor = splat<V>(typename V::Element(1)), addend = V{};
   const double begin = now();
@@ -28,7 +29,10 @@ Probe fma_peak() {
     }
   }
   const double seconds = now() - begin;
-  for (V& s : sum) benchmark::DoNotOptimize(s.v);
+  V total{};  // the address of a chain would keep it in memory
+#pragma GCC unroll 12
+  for (V& s : sum) total += s;
+  benchmark::DoNotOptimize(total.v);
   return {seconds, 2.0 * chains * rounds * V::lanes};
 }
 

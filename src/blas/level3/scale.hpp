@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "simd/vec.hpp"
 
 namespace qel {
@@ -20,6 +22,27 @@ void scale(int64_t m, int64_t n, T beta, T* c, int64_t ldc) {
       for (; i + V::lanes <= m; i += V::lanes) store(c + i, scaled(load<V>(c + i), factor));
       for (; i < m; ++i) c[i] = scaled(c[i], beta);
     }
+  }
+}
+
+// The same for one triangle of C with its diagonal, where element (r, j) lies on the diagonal when
+// j - r = d. A Hermitian C has a real beta and a real diagonal.
+template <class T>
+void scale_triangle(bool upper, bool hermitian, int64_t m, int64_t n, int64_t d, T beta, T* c,
+                    int64_t ldc) {
+  for (int64_t j = 0; j < n; ++j, c += ldc) {
+    const int64_t diagonal = j - d;
+    const int64_t begin = upper ? 0 : std::clamp<int64_t>(diagonal, 0, m);
+    const int64_t end = upper ? std::clamp<int64_t>(diagonal + 1, 0, m) : m;
+    if constexpr (Complex<T>) {
+      if (hermitian) {
+        using R = Real<T>;
+        scale<R>(2 * (end - begin), 1, beta.re, reinterpret_cast<R*>(c + begin), 2 * ldc);
+        if (0 <= diagonal && diagonal < m) c[diagonal].im = 0;
+        continue;
+      }
+    }
+    scale(end - begin, 1, beta, c + begin, ldc);
   }
 }
 

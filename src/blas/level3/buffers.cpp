@@ -1,0 +1,232 @@
+// Block sizes and panel memory. They follow from the sizes of the product alone; the depth of a
+// block decides where sums are cut, so it is part of the results.
+
+#include "core_api/memory.hpp"
+#include "kernel_api/gemm.hpp"
+
+namespace qel {
+namespace {
+
+constexpr int64_t page = 4096, huge_page = 2 << 20, alignment = 128;
+
+constexpr int64_t round_up(int64_t x, int64_t unit) { return (x + unit - 1) / unit * unit; }
+char* round_up(void* p, int64_t unit) {
+  return reinterpret_cast<char*>(round_up(reinterpret_cast<int64_t>(p), unit));
+}
+
+int64_t bytes_of(const GemmMatDesc& panel, int64_t width, int64_t depth) {
+  return width * depth * panel.elem_size;
+}
+
+// ---- panels in a block of the call's own ----
+
+int64_t size_own(const gemm_bufs* bufs) {
+  const int64_t a_bytes = bytes_of(bufs->a_panel, bufs->mb, bufs->kb);
+  const int64_t b_bytes = bytes_of(bufs->b_panel, bufs->nb, bufs->kb);
+  switch (bufs->mode) {
+    case gemm_bufs::a_only:
+      return a_bytes + 4195968;
+    case gemm_bufs::b_only:
+      return b_bytes + 8960;
+    case gemm_bufs::both:
+      return a_bytes + b_bytes + 4204928;
+    case gemm_bufs::many_b:
+      return (b_bytes + 8960) * bufs->copies + 4194304;
+    default:
+      return 0;
+  }
+}
+
+int32_t get_own(gemm_bufs* bufs) {
+  const int64_t size = size_own(bufs);
+  if (!size) return 1;
+  bufs->raw = core::qel_serv_allocate(size, alignment);
+  if (!bufs->raw) return 0;
+  GemmMatDesc &a = bufs->a_panel, &b = bufs->b_panel;
+  char* next = static_cast<char*>(bufs->raw);
+  if (bufs->mode == gemm_bufs::many_b) {
+    b.base = round_up(next, huge_page);
+    return 0;
+  }
+  if (bufs->mode != gemm_bufs::a_only) {
+    b.base = next = round_up(next, bufs->b_align) + bufs->b_offset;
+    next += bytes_of(b, bufs->nb, bufs->kb);
+  }
+  if (bufs->mode != gemm_bufs::b_only) a.base = round_up(next, bufs->a_align) + bufs->a_offset;
+  return 0;
+}
+
+// ---- panels behind a header, in a block that may be a caller's ----
+
+struct PackedHeader {
+  int64_t distance;  // in elements, from here to the panel
+  int64_t mb, nb, kb;
+  int64_t unused[6];
+  int64_t zero, minus_one;
+  int64_t unused2[8];
+  int64_t one;
+};
+static_assert(offsetof(PackedHeader, zero) == 80 && offsetof(PackedHeader, one) == 160);
+
+int64_t size_packed(const gemm_bufs* bufs) {
+  const int64_t a_bytes = bytes_of(bufs->a_panel, bufs->mb, bufs->kb);
+  const int64_t b_bytes = bytes_of(bufs->b_panel, bufs->nb, bufs->kb);
+  switch (bufs->mode) {
+    case gemm_bufs::a_only:
+      return a_bytes + 6293248;
+    case gemm_bufs::b_only:
+      return b_bytes + 6292352;
+    case gemm_bufs::many_b:
+      return (b_bytes + 8960) * bufs->copies + 4194432;
+    case gemm_bufs::many_a:
+      return (a_bytes + 9856) * bufs->copies + 4194432;
+    default:
+      return 0;
+  }
+}
+
+int32_t carve_packed(void* block, gemm_bufs* bufs) {
+  GemmMatDesc &a = bufs->a_panel, &b = bufs->b_panel;
+  switch (bufs->mode) {
+    case gemm_bufs::both:
+      a.base = b.base = nullptr;
+      return 0;
+    case gemm_bufs::many_b:
+      b.base = round_up(block, huge_page);
+      return 0;
+    case gemm_bufs::many_a:
+      a.base = round_up(block, huge_page);
+      return 0;
+    case gemm_bufs::a_only:
+    case gemm_bufs::b_only:
+      break;
+    default:
+      return 1;
+  }
+  char* const header = round_up(block, alignment);
+  char* const panel = round_up(header + 8192, huge_page);
+  bufs->raw = bufs->header = header;
+  GemmMatDesc& packed = bufs->mode == gemm_bufs::a_only ? a : b;
+  packed.base = panel + (bufs->mode == gemm_bufs::a_only ? bufs->a_offset : bufs->b_offset);
+  static_cast<PackedHeader*>(bufs->header)->distance =
+      (static_cast<char*>(packed.base) - header) / packed.elem_size;
+  return 0;
+}
+
+int32_t get_packed(gemm_bufs* bufs) {
+  if (bufs->mode == gemm_bufs::both) return carve_packed(nullptr, bufs);
+  const int64_t size = size_packed(bufs);
+  if (!size) return 1;
+  if (bufs->mode == gemm_bufs::many_b) bufs->b_align = page;
+  if (bufs->mode == gemm_bufs::many_a) bufs->a_align = page;
+  bufs->raw = core::qel_serv_allocate(size, alignment);
+  if (!bufs->raw) return 0;
+  carve_packed(bufs->raw, bufs);
+  if (bufs->mode == gemm_bufs::a_only || bufs->mode == gemm_bufs::b_only) {
+    auto* header = static_cast<PackedHeader*>(bufs->header);
+    header->mb = bufs->mb, header->nb = bufs->nb, header->kb = bufs->kb;
+    header->zero = 0, header->minus_one = -1, header->one = 1;
+  }
+  return 0;
+}
+
+void release(gemm_bufs* bufs) {
+  core::qel_serv_deallocate(bufs->raw);
+  bufs->raw = nullptr;
+}
+
+// ---- sizes ----
+
+GemmMatDesc panel_of(int64_t kb, int64_t width, int64_t tile, int64_t unroll, int64_t elem_size) {
+  const int64_t padded = round_up(kb, unroll);
+  return {.rows = kb,
+          .cols = width,
+          .ld = tile * padded,
+          .depth_unroll = unroll,
+          .panel_width = tile,
+          .padded_rows = padded,
+          .elem_size = elem_size,
+          .flags = GemmMatDesc::packed_panel,
+          .addr = packed_panel_addr};
+}
+
+template <class T>
+void set_up(int64_t mb, int64_t nb, int64_t kb, const blk_info& blocking, gemm_bufs* bufs) {
+  const int64_t unroll = blocking.k_unroll;
+  *bufs = {.a_panel = panel_of(kb, mb, blocking.m_r, unroll, sizeof(T)),
+           .b_panel = panel_of(kb, nb, blocking.n_r, unroll, sizeof(T)),
+           .mode = blocking.mode == blk_info::packed_a ? gemm_bufs::b_only : gemm_bufs::both,
+           .mb = mb,
+           .nb = nb,
+           .kb = kb,
+           .a_offset = 1664,
+           .a_align = huge_page,
+           .b_offset = 768,
+           .b_align = page,
+           .copies = 1,
+           .get = get_own,
+           .free = release};
+}
+
+template <class T>
+constexpr int64_t most_rows = 40000 / sizeof(T);
+template <class T>
+constexpr int64_t most_columns = 1536 / sizeof(T);
+constexpr int64_t few_columns = 24;  // for products of little depth
+
+int64_t depth_of_block(int64_t k, int64_t half) {
+  return k <= 256 ? std::max<int64_t>(k, 128) : k < 384 ? half : 192;
+}
+
+template <class T>
+int64_t rows_of_block(int64_t m, int64_t m_r) {
+  return round_up(std::min(std::max(m, m_r), most_rows<T>), m_r);
+}
+
+}  // namespace
+
+template <class T>
+void initialize_buffers(const GemmMatDesc* a, const GemmMatDesc* b, const blk_info* blocking,
+                        gemm_bufs* bufs) {
+  const int64_t k = a->cols, n = std::max(b->cols, blocking->n_r);
+  const int64_t kb = round_up(depth_of_block(k, (k + 1) / 2), blocking->k_unroll);
+  const int64_t nb = std::min(n, k > 47 ? most_columns<T> : few_columns);
+  set_up<T>(rows_of_block<T>(a->rows, blocking->m_r), round_up(nb, blocking->n_r), kb, *blocking,
+            bufs);
+  if (blocking->buffer_scheme == blk_info::packed_scheme) {
+    bufs->get = get_packed;
+    bufs->size = size_packed;
+    bufs->carve = carve_packed;
+  }
+}
+
+template <class T>
+void initialize_buffers_trsm(int32_t side, const GemmMatDesc* a, const GemmMatDesc* b,
+                             const blk_info* blocking, gemm_bufs* bufs) {
+  const int64_t k = a->cols, n = std::max(b->cols, blocking->n_r);
+  const int64_t kb = round_up(depth_of_block(k, k / 2), side ? blocking->n_r : blocking->m_r);
+  const int64_t nb = std::min(n, k > 47 ? most_columns<T> : kb);
+  set_up<T>(rows_of_block<T>(a->rows, blocking->m_r), round_up(nb, blocking->n_r), kb, *blocking,
+            bufs);
+}
+
+#define BUFFERS(p, T)                                                                          \
+  template void initialize_buffers<T>(const GemmMatDesc*, const GemmMatDesc*, const blk_info*, \
+                                      gemm_bufs*);                                             \
+  template void initialize_buffers_trsm<T>(int32_t, const GemmMatDesc*, const GemmMatDesc*,    \
+                                           const blk_info*, gemm_bufs*);
+QEL_FOR_SDCZ(BUFFERS)
+
+}  // namespace qel
+
+#define BUFFER_EXPORTS(p, T)                                                               \
+  QEL_EXPORT void qel_blas_avx2_##p##gemm_initialize_buffers(                              \
+      const qel::GemmMatDesc* a, const qel::GemmMatDesc* b, const qel::blk_info* blocking, \
+      qel::gemm_bufs* bufs) {                                                              \
+    qel::initialize_buffers<T>(a, b, blocking, bufs);                                      \
+  }                                                                                        \
+  QEL_EXPORT int32_t qel_blas_avx2_##p##gemm_get_bufs(qel::gemm_bufs* bufs) {              \
+    return qel::get_own(bufs);                                                             \
+  }                                                                                        \
+  QEL_EXPORT void qel_blas_avx2_##p##gemm_free_bufs(qel::gemm_bufs* bufs) { qel::release(bufs); }
+QEL_FOR_SDCZ(BUFFER_EXPORTS)

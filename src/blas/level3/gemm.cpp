@@ -1,0 +1,147 @@
+#include "blas/level3/gemm.hpp"
+
+#include <immintrin.h>
+
+#include "blas/level3/records.hpp"
+#include "blas/level3/scale.hpp"
+#include "core_api/mode.hpp"
+#include "kernel_api/gemm.hpp"
+#include "kernel_api/level3.hpp"
+
+namespace qel {
+namespace {
+
+int32_t code(Op op) { return op == Op::none ? 0 : op == Op::transpose ? 1 : 2; }
+
+// One call on the blocked road.
+template <class T>
+struct Blocked {
+  GemmOpDesc<T> op;
+  GemmMatDesc a, b, c;
+  kernel_info<T> info;
+
+  Blocked(Operation operation, int32_t uplo, Op opa, Op opb, int64_t m, int64_t n, int64_t k,
+          T alpha, const T* pa, int64_t lda, const T* pb, int64_t ldb, T beta, T* pc, int64_t ldc)
+      : op{.alpha = alpha,
+           .beta = beta,
+           .side = 2,
+           .uplo = uplo,
+           .diag = 2,
+           .transa = code(opa),
+           .transb = code(opb),
+           .op = operation},
+        a(describe(pa, m, k, lda, opa)),
+        b(describe(pb, k, n, ldb, opb)),
+        c(describe(pc, m, n, ldc)) {
+    default_blocking<T>(&info.blocking);
+    initialize_kernel_info(&op, &a, &b, &c, &info.blocking, &info);
+  }
+};
+
+// ---- roads for products that are not worth packing ----
+
+enum class Road { small_k, six, no_copy, unpacked, blocked };
+
+// Whether a real product is faster in place.
+template <class T>
+bool no_copy_serves(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T beta) {
+  if constexpr (std::same_as<T, double>) {
+    if (m == k && (m == 9 || m == 12) && is_zero(beta)) return true;
+    if (k <= 128) {
+      const int64_t narrow = m * n / (m + n);
+      if (narrow < 11) return m < 101 || (n < 4 && k < 4);
+      if (k <= 6 && m <= 40 && n <= 40 && (opa == Op::none || opb != Op::none)) return true;
+    }
+  }
+  const int64_t large = opa == Op::none ? 72 : 56;
+  return m < large || n < large;
+}
+
+// In double precision the roads in place are for callers who trap no floating-point exception.
+bool exceptions_are_masked() { return (_mm_getcsr() & _MM_MASK_MASK) == _MM_MASK_MASK; }
+
+template <class T>
+Road pick_road(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T beta) {
+  if (core::is_strict()) return Road::blocked;
+  if constexpr (Complex<T>) {
+    const auto from_to = [](int64_t low, int64_t x, int64_t high) { return low <= x && x <= high; };
+    if (from_to(3, m, 10) && from_to(3, n, 10) && from_to(1, k, 10) && is_one(beta))
+      return Road::small_k;
+  } else if (std::same_as<T, float> || exceptions_are_masked()) {
+    if (no_copy_serves(opa, opb, m, n, k, beta))
+      return m == 6 && k == 6 && opa == Op::none && opb == Op::none ? Road::six : Road::no_copy;
+  }
+  const bool narrow =
+      is_transposed(opa) && !is_transposed(opb) ? m < packed_rows<T> : n < packed_columns<T>;
+  return narrow ? Road::unpacked : Road::blocked;
+}
+
+template <class T>
+void gemm_blocked(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
+                  const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  Blocked<T> call(Operation::gemm, 2, opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  call.info.driver(&call.op, &call.a, &call.b, &call.c, nullptr, &call.info);
+}
+
+}  // namespace
+
+template <class T>
+void gemm(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
+          const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  if (m < 1 || n < 1) return;
+  if (k < 1 || is_zero(alpha)) {
+    if (!is_one(beta)) scale(m, n, beta, c, ldc);
+    return;
+  }
+  switch (pick_road(opa, opb, m, n, k, beta)) {
+    case Road::small_k:
+    case Road::six:
+    case Road::no_copy:
+    case Road::unpacked:
+    case Road::blocked:
+      return gemm_blocked(opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  }
+}
+
+template <class T>
+void gemmt(Uplo uplo, Op opa, Op opb, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
+           const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  if (n < 1 || (is_one(beta) && (k < 1 || is_zero(alpha)))) return;
+  const bool upper = uplo == Uplo::upper;
+  Blocked<T> call(Operation::gemmt, !upper, opa, opb, n, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  call.c.flags |= upper ? GemmMatDesc::upper_triangle : GemmMatDesc::lower_triangle;
+  const int64_t diagonal = 0;
+  if (call.info.triangle_driver(&call.op, &call.a, &call.b, &call.c, &diagonal, nullptr,
+                                &call.info))
+    call.info.fallback(&call.op, &call.a, &call.b, &call.c);
+}
+
+#define GEMM(p, T)                                                                                \
+  template void gemm(Op, Op, int64_t, int64_t, int64_t, T, const T*, int64_t, const T*, int64_t,  \
+                     T, T*, int64_t);                                                             \
+  template void gemmt(Uplo, Op, Op, int64_t, int64_t, T, const T*, int64_t, const T*, int64_t, T, \
+                      T*, int64_t);
+QEL_FOR_SDCZ(GEMM)
+
+}  // namespace qel
+
+#define GEMM_EXPORTS(p, T)                                                                      \
+  QEL_EXPORT void qel_blas_avx2_x##p##gemm(                                                     \
+      const char* transa, const char* transb, const int64_t* m, const int64_t* n,               \
+      const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,             \
+      const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                            \
+    using namespace qel;                                                                        \
+    if (*m > 0 && *n > 0)                                                                       \
+      gemm(decode_op(*transa, Op::transpose), decode_op(*transb, Op::transpose), *m, *n, *k,    \
+           *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                                           \
+  }                                                                                             \
+  QEL_EXPORT void qel_blas_avx2_x##p##gemmt(                                                    \
+      const char* uplo, const char* transa, const char* transb, const int64_t* n,               \
+      const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,             \
+      const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                            \
+    using namespace qel;                                                                        \
+    if (*n > 0)                                                                                 \
+      gemmt(decode_uplo(*uplo), decode_op(*transa, Op::none), decode_op(*transb, Op::none), *n, \
+            *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                                      \
+  }
+QEL_FOR_SDCZ(GEMM_EXPORTS)

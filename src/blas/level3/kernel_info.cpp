@@ -1,0 +1,201 @@
+// Which routines serve a blocked level-3 call.
+
+#include "blas/level3/driver.hpp"
+#include "blas/level3/fallback.hpp"
+#include "blas/level3/scale.hpp"
+#include "blas/level3/triangle.hpp"
+#include "core_api/mode.hpp"
+#include "kernel_api/gemm.hpp"
+
+namespace qel {
+namespace {
+
+using Matrix = const GemmMatDesc*;
+
+template <class T>
+T* elements(Matrix x) {
+  return static_cast<T*>(x->base);
+}
+
+// ---- the routines, as the records take them ----
+
+template <class T>
+void scale_block(Matrix c, const T* beta) {
+  scale(c->rows, c->cols, *beta, elements<T>(c), c->ld);
+}
+
+template <class T, bool hermitian>
+void scale_triangle_block(Matrix c, const T* beta, const int64_t* d) {
+  scale_triangle(c->flags & GemmMatDesc::upper_triangle, hermitian, c->rows, c->cols, *d, *beta,
+                 elements<T>(c), c->ld);
+}
+
+// The depth of both operands runs along the rows of their panels.
+template <class T, char operand, Op op>
+void pack_block(Matrix source, GemmMatDesc* panel, const T* factor, const int64_t*) {
+  constexpr bool is_a = operand == 'A';
+  panel->rows = is_a ? source->cols : source->rows;
+  panel->cols = is_a ? source->rows : source->cols;
+  pack<T, is_a ? tile_rows<T> : tile_columns<T>>(panel->rows, panel->cols, elements<T>(source),
+                                                 source->ld, *factor, elements<T>(panel),
+                                                 is_a == is_transposed(op), is_conjugated(op));
+}
+
+template <class T, bool strict>
+void multiply_block(const T*, Matrix a, Matrix b, const T* beta, Matrix c, const int64_t*) {
+  multiply(c->rows, c->cols, a->rows, elements<T>(a), elements<T>(b), !is_zero(*beta), strict,
+           elements<T>(c), c->ld);
+}
+
+template <class T, bool strict, bool upper, bool hermitian>
+void multiply_triangle_block(const T*, Matrix a, Matrix b, const T* beta, Matrix c,
+                             const int64_t* d) {
+  multiply_triangle(upper, hermitian, c->rows, c->cols, a->rows, elements<T>(a), elements<T>(b),
+                    !is_zero(*beta), strict, elements<T>(c), c->ld, *d);
+}
+
+// ---- choosing them ----
+
+template <class T, char operand>
+typename kernel_info<T>::Pack pick_pack(uint32_t flags) {
+  if (flags & GemmMatDesc::transposed) return pack_block<T, operand, Op::transpose>;
+  if (flags & GemmMatDesc::conjugate_transposed)
+    return pack_block < T, operand, Complex<T> ? Op::conjugate_transpose : Op::transpose > ;
+  return pack_block<T, operand, Op::none>;
+}
+
+template <class T, bool hermitian>
+typename kernel_info<T>::Multiply pick_triangle(bool strict, bool upper) {
+  if (strict)
+    return upper ? multiply_triangle_block<T, true, true, hermitian>
+                 : multiply_triangle_block<T, true, false, hermitian>;
+  return upper ? multiply_triangle_block<T, false, true, hermitian>
+               : multiply_triangle_block<T, false, false, hermitian>;
+}
+
+template <class T>
+const char* name_of(Operation op) {
+#define NAMES(routine) \
+  { "S" routine, "D" routine, "C" routine, "Z" routine }
+  static constexpr const char* names[][4] = {
+      NAMES("GEMM"),  NAMES("SYMM"),  NAMES("HEMM"), NAMES("SYRK"), NAMES("HERK"),
+      NAMES("SYR2K"), NAMES("HER2K"), NAMES("TRMM"), NAMES("TRSM"), NAMES("GEMMT")};
+#undef NAMES
+  return names[static_cast<int>(op)][2 * Complex<T> + (sizeof(Real<T>) == 8)];
+}
+
+template <class T>
+uint64_t validate_blocking(blk_info* blocking) {
+  constexpr int64_t line = 64 / sizeof(T);
+  const bool alternative = blocking->mode == blk_info::no_copy;
+  const int64_t m_r = alternative ? line : tile_rows<T>;
+  const int64_t n_r = alternative ? tile_columns<T> * 3 / 2 : tile_columns<T>;
+  const bool unchanged = blocking->m_r == m_r && blocking->n_r == n_r && blocking->k_unroll == 1;
+  blocking->m_r = m_r;
+  blocking->n_r = n_r;
+  blocking->k_unroll = 1;
+  blocking->pack_round = alternative ? line : 2 * line;
+  blocking->line_round_a = blocking->line_round_b = line;
+  if (alternative) blocking->variant = 4;
+  if (!blocking->variant) blocking->variant = 2;
+  if (!blocking->mode) blocking->mode = blk_info::ordinary;
+  if (!blocking->loop_order) blocking->loop_order = 4;
+  return unchanged;
+}
+
+}  // namespace
+
+template <class T>
+void default_blocking(blk_info* blocking) {
+  *blocking = {.m_r = tile_rows<T>,
+               .n_r = tile_columns<T>,
+               .k_unroll = 1,
+               .vector_elems = 32 / sizeof(T),
+               .validate = validate_blocking<T>};
+}
+
+template <class T>
+void initialize_kernel_info(const GemmOpDesc<T>* op, const GemmMatDesc* a, const GemmMatDesc* b,
+                            const GemmMatDesc*, const blk_info* given, kernel_info<T>* info) {
+  const bool strict = core::is_strict();
+  blk_info blocking = *given;  // which may lie in *info
+  blocking.validate(&blocking);
+  const bool a_is_packed = blocking.mode == blk_info::packed_a;
+  *info = {.packed_rows = packed_rows<T>,
+           .packed_columns = packed_columns<T>,
+           .four = 4,
+           .name = name_of<T>(op->op),
+           .scale = scale_block<T>,
+           .pack_a = pick_pack<T, 'A'>(a->flags),
+           .pack_b = pick_pack<T, 'B'>(b->flags),
+           .multiply = strict ? multiply_block<T, true> : multiply_block<T, false>,
+           .driver = a_is_packed ? gemm_driver<T, true> : gemm_driver<T, false>,
+           .fallback = fallback<T>,
+           .blocking = blocking};
+
+  const bool hermitian = Complex<T> && (op->op == Operation::herk || op->op == Operation::her2k);
+  switch (op->op) {
+    case Operation::syrk:
+    case Operation::herk:
+    case Operation::syr2k:
+    case Operation::her2k:
+    case Operation::gemmt:
+      info->multiply = hermitian ? pick_triangle<T, true>(strict, !op->uplo)
+                                 : pick_triangle<T, false>(strict, !op->uplo);
+      info->scale_triangle =
+          hermitian ? scale_triangle_block<T, true> : scale_triangle_block<T, false>;
+      info->triangle_driver = a_is_packed ? triangle_driver<T, true> : triangle_driver<T, false>;
+      break;
+    default:
+      break;
+  }
+}
+
+// The thread record is the core library's own; its word at byte 84 says what the thread is for.
+template <class T>
+uint64_t map_thread_to_kernel(const void* thread, blk_info* blocking) {
+  constexpr uint32_t modes[] = {blk_info::ordinary, blk_info::packed_a, 0, 32, 0,
+                                blk_info::no_copy};
+  uint32_t kind;
+  __builtin_memcpy(&kind, static_cast<const char*>(thread) + 84, sizeof kind);
+  default_blocking<T>(blocking);
+  if (kind < std::size(modes)) blocking->mode = modes[kind];
+  return blocking->validate(blocking);
+}
+
+#define KERNEL_INFO(p, T)                                                                       \
+  template void default_blocking<T>(blk_info*);                                                 \
+  template void initialize_kernel_info(const GemmOpDesc<T>*, const GemmMatDesc*,                \
+                                       const GemmMatDesc*, const GemmMatDesc*, const blk_info*, \
+                                       kernel_info<T>*);
+QEL_FOR_SDCZ(KERNEL_INFO)
+
+}  // namespace qel
+
+#define BUILDERS(p, T)                                                                        \
+  QEL_EXPORT void qel_blas_avx2_##p##gemm_initialize_kernel_info(                             \
+      const qel::GemmOpDesc<T>* op, const qel::GemmMatDesc* a, const qel::GemmMatDesc* b,     \
+      const qel::GemmMatDesc* c, const qel::blk_info* blocking, qel::kernel_info<T>* info) {  \
+    qel::initialize_kernel_info(op, a, b, c, blocking, info);                                 \
+  }                                                                                           \
+  QEL_EXPORT uint64_t qel_blas_avx2_##p##gemm_map_thread_to_kernel(const void* thread,        \
+                                                                   qel::blk_info* blocking) { \
+    return qel::map_thread_to_kernel<T>(thread, blocking);                                    \
+  }
+QEL_FOR_SDCZ(BUILDERS)
+
+#define PACK(name, T, operand, op)                                                              \
+  QEL_EXPORT void qel_blas_avx2_##name(const qel::GemmMatDesc* source, qel::GemmMatDesc* panel, \
+                                       const T* factor, const int64_t*) {                       \
+    qel::pack_block<T, operand, qel::Op::op>(source, panel, factor, nullptr);                   \
+  }
+PACK(dgemm_copyan, double, 'A', none)
+PACK(dgemm_copyat, double, 'A', transpose)
+PACK(dgemm_copybn, double, 'B', none)
+PACK(dgemm_copybt, double, 'B', transpose)
+PACK(zgemm_copyan, ComplexDouble, 'A', none)
+PACK(zgemm_copyat, ComplexDouble, 'A', transpose)
+PACK(zgemm_copyac, ComplexDouble, 'A', conjugate_transpose)
+PACK(zgemm_copybn, ComplexDouble, 'B', none)
+PACK(zgemm_copybt, ComplexDouble, 'B', transpose)
+PACK(zgemm_copybc, ComplexDouble, 'B', conjugate_transpose)

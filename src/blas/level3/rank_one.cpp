@@ -1,0 +1,75 @@
+// GEMM with k = 1: C := alpha * a * b + beta * C for a column a and a row b.
+
+#include "blas/level3/scale.hpp"
+#include "kernel_api/gemm.hpp"
+
+namespace qel {
+namespace {
+
+enum class Beta { zero, one, other };
+
+template <Beta beta_is, class V>
+V updated(V factor, V a, V beta, V c) {
+  if constexpr (beta_is == Beta::zero) return mul(factor, a);
+  if constexpr (beta_is == Beta::one) return add_product<true>(c, factor, a);
+  return add_product<true>(mul(factor, a), beta, c);
+}
+
+// One column of C; `factor` is alpha times its element of b.
+template <Beta beta_is, class T>
+void update_column(int64_t m, T factor, const T* a, int64_t inca, bool conjugate, T beta, T* c) {
+  using V = Vec<T>;
+  const auto rows = [&]<class U>(int64_t i) {
+    U x;
+    if constexpr (lanes<U> == 1) {
+      x = a[i * inca];
+    } else if (inca == 1) {
+      x = load<U>(a + i);
+    } else {
+      T gathered[V::lanes];
+      for (int64_t r = 0; r < V::lanes; ++r) gathered[r] = a[(i + r) * inca];
+      x = load<U>(gathered);
+    }
+    const U old = beta_is == Beta::zero ? U{} : load<U>(c + i);
+    store(c + i, updated<beta_is>(splat<U>(factor), conjugate ? conj(x) : x, splat<U>(beta), old));
+  };
+  int64_t i = 0;
+  for (; i + V::lanes <= m; i += V::lanes) rows.template operator()<V>(i);
+  for (; i < m; ++i) rows.template operator()<T>(i);
+}
+
+template <class T>
+void rank_one(bool conjugate_a, bool conjugate_b, int64_t m, int64_t n, T alpha, const T* a,
+              const int64_t* inca, const T* b, const int64_t* incb, T beta, T* c, int64_t ldc) {
+  if (is_zero(alpha)) {
+    if (!is_one(beta)) scale(m, n, beta, c, ldc);
+    return;
+  }
+  const auto update = is_zero(beta)  ? update_column<Beta::zero, T>
+                      : is_one(beta) ? update_column<Beta::one, T>
+                                     : update_column<Beta::other, T>;
+  for (int64_t j = 0; j < n; ++j, c += ldc) {
+    const T bj = b[j * *incb];
+    update(m, mul(alpha, conjugate_b ? conj(bj) : bj), a, *inca, conjugate_a, beta, c);
+  }
+}
+
+// The letter says no more than that; real routines do not read it.
+template <class T>
+bool conjugates(const char* trans) {
+  return Complex<T> && is_conjugated(decode_op(*trans, Op::conjugate_transpose));
+}
+
+}  // namespace
+}  // namespace qel
+
+#define GEMMGER(p, T)                                                                             \
+  QEL_EXPORT void qel_blas_avx2_x##p##gemmger(                                                    \
+      const char* transa, const char* transb, const int64_t* m, const int64_t* n, const T* alpha, \
+      const T* a, const int64_t* inca, const T* b, const int64_t* incb, const T* beta, T* c,      \
+      const int64_t* ldc) {                                                                       \
+    if (*m > 0 && *n > 0)                                                                         \
+      qel::rank_one(qel::conjugates<T>(transa), qel::conjugates<T>(transb), *m, *n, *alpha, a,    \
+                    inca, b, incb, *beta, c, *ldc);                                               \
+  }
+QEL_FOR_SDCZ(GEMMGER)

@@ -1,0 +1,55 @@
+#pragma once
+
+// Threads that share the work of one call.
+
+#include <immintrin.h>
+
+#include <algorithm>
+
+#include "core_api/sync.hpp"
+#include "kernel_api/packed_a.hpp"
+
+namespace qel {
+
+struct Range {
+  int64_t first, count;
+};
+
+// The share of a thread in n items, which are handed out in whole blocks; the last thread also gets
+// what is left of one.
+inline Range partition_blocks(int64_t thread, int64_t threads, int64_t n, int64_t block) {
+  if (thread < 0 || thread >= std::max<int64_t>(threads, 1)) return {0, 0};
+  if (threads <= 1) return {0, n};
+  const int64_t blocks = n / block, each = blocks / threads, more = blocks % threads;
+  const int64_t first = (each * thread + std::min(thread, more)) * block;
+  return {first, thread == threads - 1 ? n - first : (each + (thread < more)) * block};
+}
+inline Range partition_range(int64_t thread, int64_t threads, int64_t n) {
+  return partition_blocks(thread, threads, n, 1);
+}
+
+// Tests `ready` until it holds, at first without giving up the processor.
+template <class Ready>
+void wait_until(const Ready& ready) {
+  for (int64_t tests = 0; !ready(); ++tests)
+    if (tests < 5000)
+      _mm_pause();
+    else
+      core::qel_serv_thread_yield();
+}
+
+// Returns when all threads of the team have come here. Thread 0 lets the others go.
+inline void team_barrier(TeamBarrier* barrier, int64_t thread, int64_t threads) {
+  if (threads == 1) return;
+  const std::atomic_ref<uint64_t> arrived(barrier->arrived), released(barrier->released);
+  const uint64_t target = released.load(std::memory_order_acquire) + threads - 1;
+  if (thread) {
+    arrived.fetch_add(1);
+    wait_until([&] { return released.load(std::memory_order_acquire) >= target; });
+  } else {
+    wait_until([&] { return arrived.load(std::memory_order_acquire) >= target; });
+    released.store(target, std::memory_order_release);
+  }
+}
+
+}  // namespace qel

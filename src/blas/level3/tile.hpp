@@ -1,0 +1,109 @@
+#pragma once
+
+#include "blas/level3/panels.hpp"
+#include "simd/vec.hpp"
+
+namespace qel {
+
+// Sums of products for H rows by W columns, in registers. All is real here: a packed complex panel
+// read as reals is a real one with twice the rows or columns, so the complex tiles are these too.
+template <std::floating_point R, int H, int W>
+struct Tile {
+  static constexpr int lanes = std::min<int>(H, 32 / sizeof(R)), vectors = H / lanes;
+  using V = Pack<R, lanes>;
+  V sum[W][vectors];
+
+  // One depth step, on the rows [r0, r1) and columns [c0, c1) only.
+  template <int r0 = 0, int r1 = H, int c0 = 0, int c1 = W>
+  [[gnu::always_inline]] void step(const R* a, const R* b) {
+    V rows[vectors];
+#pragma GCC unroll 8
+    for (int v = r0 / lanes; v * lanes < r1; ++v) rows[v] = load<V>(a + v * lanes);
+#pragma GCC unroll 8
+    for (int j = c0; j < c1; ++j) {
+      const V column = splat<V>(b[j]);
+#pragma GCC unroll 8
+      for (int v = r0 / lanes; v * lanes < r1; ++v) {
+        V next = fma(rows[v], column, sum[j][v]);
+        // Keeps each sum in a register of its own. Else the compiler trades registers for loads,
+        // and the kernel drops from 99 to between 37 and 87 % of the peak.
+        if constexpr (lanes > 1) asm("" : "+x"(next.v));
+        sum[j][v] = v * lanes >= r0 && (v + 1) * lanes <= r1
+                        ? next
+                        : choose(r0 - v * lanes, r1 - v * lanes, next, sum[j][v]);
+      }
+    }
+  }
+
+  // k depth steps. With several sets of sums, the steps of each whole group of four go to them in
+  // turn; the sets are then added in pairs and take the last steps together.
+  template <int sets = 1>
+  [[gnu::always_inline]] void steps(int64_t k, const R* a, const R* b) {
+    Tile part[sets] = {*this};  // local, or the compiler keeps them in memory
+    int64_t p = 0;
+    for (; sets > 1 && p + 4 <= k; p += 4, a += 4 * H, b += 4 * W)
+#pragma GCC unroll 4
+      for (int q = 0; q < 4; ++q) part[q % sets].step(a + q * H, b + q * W);
+#pragma GCC unroll 2
+    for (int gap = 1; gap < sets; gap *= 2)
+#pragma GCC unroll 2
+      for (int s = 0; s < sets; s += 2 * gap) part[s].add(part[s + gap]);
+    for (; p < k; ++p, a += H, b += W) part[0].step(a, b);
+    *this = part[0];
+  }
+
+  // The elements of column j of C, for C of T = R or of its complex type: there the products with
+  // the real and with the imaginary part of B stand in columns of their own.
+  template <class T>
+  [[gnu::always_inline]] auto column(int j, int v) const {
+    if constexpr (Complex<T>) {
+      return as_complex<T>(sum[2 * j][v]) + swap_parts(conj(as_complex<T>(sum[2 * j + 1][v])));
+    } else {
+      return sum[j][v];
+    }
+  }
+
+ private:
+  template <class T>
+  static auto as_complex(V x) {
+    if constexpr (lanes == 2)
+      return T{x[0], x[1]};
+    else
+      return Vec<T, lanes / 2>{x.v};
+  }
+
+  [[gnu::always_inline]] void add(const Tile& other) {
+#pragma GCC unroll 8
+    for (int j = 0; j < W; ++j)
+#pragma GCC unroll 8
+      for (int v = 0; v < vectors; ++v) sum[j][v] = sum[j][v] + other.sum[j][v];
+  }
+
+  // `yes` in the lanes [from, to).
+  static V choose(int from, int to, V yes, V no) {
+    if constexpr (lanes == 1) {
+      return yes;
+    } else {
+      for (int i = 0; i < lanes; ++i)
+        if (i < from || i >= to) yes.v[i] = no.v[i];
+      return yes;
+    }
+  }
+};
+
+// How many sets of sums a tile of h by w elements uses when the order of additions may depend on
+// the place in C. Part of the results.
+template <class T, int h, int w>
+constexpr int sum_sets() {
+  constexpr int H = h * sizeof(T) / sizeof(Real<T>), W = w * sizeof(T) / sizeof(Real<T>);
+  constexpr auto is = [](int rows, int columns) { return H == rows && W == columns; };
+  if (std::same_as<Real<T>, float>) {
+    const bool two = is(8, 4) || is(8, 1) || is(4, 4) || is(4, 1) || is(2, 4) || is(2, 1);
+    return two || is(1, 1) ? 2 : 1;
+  }
+  if (is(8, 1) || is(4, 1)) return 4;
+  const bool two = is(4, 4) || is(2, 1) || is(1, 4) || is(1, 2) || is(1, 1);
+  return two || (Complex<T> && is(2, 4)) ? 2 : 1;
+}
+
+}  // namespace qel

@@ -1,0 +1,263 @@
+// The routines through which the core library prepares blocked calls of its own: block sizes and
+// panels, the choice of routines, and what these compute when called through the record.
+
+#include "kernel_api/gemm.hpp"
+#include "tests/support/arrays.hpp"
+#include "tests/support/memory.hpp"
+
+namespace qel::test {
+namespace {
+
+#define ENTRIES(p, T)                                                                  \
+  void build(const GemmOpDesc<T>* op, const GemmMatDesc* a, const GemmMatDesc* b,      \
+             const blk_info* blocking, kernel_info<T>* info) {                         \
+    qel_blas_avx2_##p##gemm_initialize_kernel_info(op, a, b, nullptr, blocking, info); \
+  }                                                                                    \
+  uint64_t map_thread(T, const void* thread, blk_info* blocking) {                     \
+    return qel_blas_avx2_##p##gemm_map_thread_to_kernel(thread, blocking);             \
+  }                                                                                    \
+  [[maybe_unused]] void plan(T, const GemmMatDesc* a, const GemmMatDesc* b,            \
+                             const blk_info* blocking, gemm_bufs* bufs) {              \
+    qel_blas_avx2_##p##gemm_initialize_buffers(a, b, blocking, bufs);                  \
+  }
+QEL_FOR_SDCZ(ENTRIES)
+
+template <class T>
+blk_info blocking_for(uint32_t thread_kind) {
+  uint32_t thread[22] = {};
+  thread[21] = thread_kind;
+  blk_info blocking;
+  map_thread(T{}, thread, &blocking);
+  return blocking;
+}
+
+struct Blocks {
+  int64_t m, n, k, mb, nb, kb;
+};
+template <class T>
+void expect_blocks(std::initializer_list<Blocks> cases) {
+  const blk_info blocking = blocking_for<T>(0);
+  for (const Blocks& x : cases) {
+    const GemmMatDesc a = describe<T>(nullptr, x.m, x.k, x.m),
+                      b = describe<T>(nullptr, x.k, x.n, x.k);
+    gemm_bufs bufs;
+    plan(T{}, &a, &b, &blocking, &bufs);
+    EXPECT_EQ(bufs.mb, x.mb);
+    EXPECT_EQ(bufs.nb, x.nb);
+    EXPECT_EQ(bufs.kb, x.kb);
+    EXPECT_EQ(bufs.a_panel.ld, tile_rows<T> * x.kb);
+    EXPECT_EQ(bufs.get(&bufs), 0);
+    const auto place = [](const GemmMatDesc& panel) { return (intptr_t)panel.base; };
+    EXPECT_EQ(place(bufs.b_panel) % 4096, 768);
+    EXPECT_EQ(place(bufs.a_panel) % (2 << 20), 1664);
+    EXPECT_GE(place(bufs.a_panel), place(bufs.b_panel) + x.nb * x.kb * int64_t(sizeof(T)));
+    bufs.free(&bufs);
+    EXPECT_EQ(bufs.raw, nullptr);
+    bufs.free(&bufs);
+  }
+}
+
+TEST(GemmRecords, block_sizes_follow_from_the_product) {
+  const int64_t before = qel_core_live_blocks();
+  expect_blocks<double>({{3, 2000, 40, 12, 24, 128}, {9000, 7, 301, 5004, 8, 151}});
+  expect_blocks<float>({{24, 1000, 48, 24, 384, 128}, {25, 1000, 47, 48, 24, 128}});
+  expect_blocks<ComplexDouble>({{6, 1, 384, 6, 2, 192}, {1, 200, 300, 6, 96, 150}});
+  EXPECT_EQ(qel_core_live_blocks(), before);
+}
+
+TEST(GemmRecords, the_kind_of_a_thread_decides_the_mode) {
+  const auto tile = [](const blk_info& x) { return std::pair(x.m_r, x.n_r); };
+  for (const auto& [kind, mode] : {std::pair{0, 2}, {1, 4}, {2, 2}, {3, 32}, {4, 2}, {9, 2}}) {
+    const blk_info blocking = blocking_for<double>(kind);
+    EXPECT_EQ(blocking.mode, mode);
+    EXPECT_EQ(tile(blocking), std::pair(int64_t{12}, int64_t{4}));
+    EXPECT_EQ(blocking.pack_round, 16);
+  }
+  EXPECT_EQ(tile(blocking_for<float>(5)), std::pair(int64_t{16}, int64_t{6}));
+  EXPECT_EQ(tile(blocking_for<ComplexDouble>(5)), std::pair(int64_t{4}, int64_t{3}));
+}
+
+TEST(GemmRecords, a_packed_buffer_tells_where_its_panel_is) {
+  const int64_t m = 30, k = 20;
+  const GemmMatDesc a = describe<double>(nullptr, m, k, m), b = describe<double>(nullptr, k, 1, k);
+  blk_info blocking = blocking_for<double>(0);
+  blocking.buffer_scheme = blk_info::packed_scheme;
+  gemm_bufs bufs;
+  plan(double{}, &a, &b, &blocking, &bufs);
+  bufs.mode = gemm_bufs::a_only;
+  EXPECT_EQ(bufs.size(&bufs), 36 * 128 * 8 + 6293248);
+  ASSERT_EQ(bufs.get(&bufs), 0);
+  const auto* header = static_cast<const int64_t*>(bufs.header);
+  EXPECT_EQ(static_cast<const double*>(bufs.header) + header[0], bufs.a_panel.base);
+  EXPECT_EQ(header[1], bufs.mb);
+  bufs.free(&bufs);
+  bufs.mode = 6;
+  EXPECT_EQ(bufs.get(&bufs), 1);
+}
+
+// The core library packs A itself and lets the driver do the rest; the sums are then not cut.
+TEST(GemmRecords, the_driver_multiplies_with_an_a_that_is_packed) {
+  Random random;
+  const int64_t m = 29, n = 300, k = 500;
+  Matrix<double> a(m, k, m), b(n, k, n), c(m, n, m);
+  random.fill(a);
+  random.fill(b);
+  const GemmMatDesc a_block = describe(a.data(), m, k, m);
+  const GemmMatDesc b_block = describe(b.data(), k, n, n, Op::transpose);
+  const GemmMatDesc c_block = describe(c.data(), m, n, m);
+  GemmOpDesc<double> op{.alpha = 1, .beta = 0, .op = Operation::gemm};
+  const blk_info blocking = blocking_for<double>(1);
+  kernel_info<double> info;
+  build(&op, &a_block, &b_block, &blocking, &info);
+  gemm_bufs bufs;
+  plan(double{}, &a_block, &b_block, &blocking, &bufs);
+  EXPECT_EQ(bufs.mode, gemm_bufs::b_only);
+  bufs.kb = k;
+  ASSERT_EQ(bufs.get(&bufs), 0);
+  Array<double> panel(m * k);
+  bufs.a_panel.base = panel.data();
+  const double alpha = 2;
+  info.pack_a(&a_block, &bufs.a_panel, &alpha, nullptr);
+  EXPECT_EQ(info.driver(&op, &a_block, &b_block, &c_block, &bufs, &info), 0);
+  for (int64_t j = 0; j < n; ++j) {
+    double sum = 0;
+    for (int64_t p = 0; p < k; ++p) sum = fma(2 * a(3, p), b(j, p), sum);
+    EXPECT_EQ(c(3, j), sum);
+  }
+  bufs.free(&bufs);
+}
+
+// How many sums the steps of whole groups of four go to in turn, for tiles of h by w elements.
+// These orders are promised; they are not derived here.
+struct Order {
+  int64_t h, w;
+  int sums;
+};
+template <class T>
+constexpr std::initializer_list<Order> orders;
+template <>
+constexpr std::initializer_list<Order> orders<float> = {
+    {24, 4, 1}, {16, 2, 1}, {8, 4, 2}, {8, 2, 1}, {8, 1, 2}, {4, 4, 2}, {4, 1, 2},
+    {2, 4, 2},  {2, 2, 1},  {2, 1, 2}, {1, 4, 1}, {1, 2, 1}, {1, 1, 2}};
+template <>
+constexpr std::initializer_list<Order> orders<double> = {
+    {12, 4, 1}, {12, 1, 1}, {8, 4, 1}, {8, 1, 4}, {4, 4, 2}, {4, 2, 1}, {4, 1, 4},
+    {2, 4, 1},  {2, 2, 1},  {2, 1, 2}, {1, 4, 2}, {1, 2, 2}, {1, 1, 2}};
+template <>
+constexpr std::initializer_list<Order> orders<ComplexFloat> = {{12, 2, 1}, {8, 2, 1}, {8, 1, 1},
+                                                               {4, 2, 2},  {4, 1, 1}, {2, 2, 2},
+                                                               {2, 1, 1},  {1, 2, 2}, {1, 1, 1}};
+template <>
+constexpr std::initializer_list<Order> orders<ComplexDouble> = {
+    {6, 2, 1}, {6, 1, 1}, {4, 2, 1}, {4, 1, 1}, {2, 2, 2}, {2, 1, 1}, {1, 2, 2}, {1, 1, 1}};
+
+template <class R, class Term>
+R sum_in_order(int64_t k, int sums, const Term& term) {
+  R sum[4] = {};
+  int64_t p = 0;
+  for (; p < k / 4 * 4; ++p) sum[p % sums] = term(p, sum[p % sums]);
+  R total = (sum[0] + sum[1]) + (sum[2] + sum[3]);
+  for (; p < k; ++p) total = term(p, total);
+  return total;
+}
+
+template <class T>
+T product_in_order(const Matrix<T>& a, const Matrix<T>& b, int64_t i, int64_t j, int sums) {
+  using R = Real<T>;
+  const auto chain = [&](auto x, auto y) {
+    return sum_in_order<R>(a.cols, sums,
+                           [&](int64_t p, R sum) { return fma(x(a(i, p)), y(b(p, j)), sum); });
+  };
+  if constexpr (Complex<T>) {
+    const auto re = [](T x) { return x.re; };
+    const auto im = [](T x) { return x.im; };
+    return {chain(re, re) - chain(im, im), chain(im, re) + chain(re, im)};
+  } else {
+    const auto all = [](T x) { return x; };
+    return chain(all, all);
+  }
+}
+
+template <class T>
+class GemmTile : public testing::Test {};
+using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
+TYPED_TEST_SUITE(GemmTile, Precisions);
+
+TYPED_TEST(GemmTile, adds_in_the_promised_order) {
+  using T = TypeParam;
+  Random random;
+  for (const bool strict : {false, true}) {
+    const WithMode mode(strict ? 0x10002 : 1);
+    for (const auto [h, w, sums] : orders<T>)
+      for (const int64_t k : {3, 5, 37}) {
+        Matrix<T> a(h, k, h), b(k, w, k), c(h, w, h);
+        random.fill(a);
+        random.fill(b);
+        const GemmMatDesc a_block = describe(a.data(), h, k, h);
+        const GemmMatDesc b_block = describe(b.data(), k, w, k);
+        const GemmMatDesc c_block = describe(c.data(), h, w, h);
+        const GemmOpDesc<T> op{.op = Operation::gemm};
+        const blk_info blocking = blocking_for<T>(0);
+        kernel_info<T> info;
+        build(&op, &a_block, &b_block, &blocking, &info);
+
+        Array<T> a_packed(h * k), b_packed(k * w);
+        GemmMatDesc a_panel{.base = a_packed.data()}, b_panel{.base = b_packed.data()};
+        const T one{1}, zero{};
+        const int64_t diagonal = 0;
+        info.pack_a(&a_block, &a_panel, &one, &diagonal);
+        info.pack_b(&b_block, &b_panel, &one, &diagonal);
+        EXPECT_EQ(a_panel.rows, k);
+        info.multiply(&one, &a_panel, &b_panel, &zero, &c_block, &diagonal);
+        for (int64_t j = 0; j < w; ++j)
+          for (int64_t i = 0; i < h; ++i)
+            EXPECT_TRUE(same_bits(c(i, j), product_in_order(a, b, i, j, strict ? 1 : sums)))
+                << h << 'x' << w << 'x' << k << " strict " << strict;
+      }
+  }
+}
+
+// The panels that triangular operations put together themselves must have this layout.
+TEST(GemmPack, panels_hold_the_scaled_operand_step_by_step) {
+  Random random;
+  const int64_t m = 35, k = 9;  // panels of 12, 12, 8, 2 and 1 rows
+  Matrix<double> a(m, k, m), transpose(k, m, k);
+  random.fill(a);
+  for (int64_t i = 0; i < m; ++i)
+    for (int64_t p = 0; p < k; ++p) transpose(p, i) = a(i, p);
+  a(3, 4) = transpose(4, 3) = 0;
+  for (const double factor : {1.0, -1.0, 0.3}) {
+    Array<double> plain(m * k), from_transpose(m * k);
+    GemmMatDesc panel{.base = plain.data()}, other{.base = from_transpose.data()};
+    const GemmMatDesc source = describe(a.data(), m, k, m);
+    const GemmMatDesc transposed = describe(transpose.data(), m, k, k, Op::transpose);
+    qel_blas_avx2_dgemm_copyan(&source, &panel, &factor, nullptr);
+    qel_blas_avx2_dgemm_copyat(&transposed, &other, &factor, nullptr);
+    EXPECT_TRUE(plain == from_transpose);
+    int64_t at = 0;
+    for (const auto& [first, width] : {std::pair{0, 12}, {12, 12}, {24, 8}, {32, 2}, {34, 1}})
+      for (int64_t p = 0; p < k; ++p)
+        for (int64_t i = first; i < first + width; ++i)
+          EXPECT_TRUE(same_bits(plain[at++], factor * a(i, p)));
+  }
+}
+
+// Signs of zeros and infinite parts show whether parts were multiplied that need not be.
+TEST(GemmPack, complex_factors_of_one_only_change_signs) {
+  const double inf = std::numeric_limits<double>::infinity();
+  const ComplexDouble x{-0.0, inf};
+  const GemmMatDesc source = describe(&x, 1, 1, 1, Op::conjugate_transpose);
+  const auto packed = [&](ComplexDouble factor) {
+    ComplexDouble result;
+    GemmMatDesc panel{.base = &result};
+    qel_blas_avx2_zgemm_copybc(&source, &panel, &factor, nullptr);
+    return result;
+  };
+  EXPECT_TRUE(same_bits(packed({1, -0.0}), ComplexDouble{-0.0, -inf}));
+  EXPECT_TRUE(same_bits(packed({-1, 0}), ComplexDouble{0.0, inf}));
+  EXPECT_TRUE(std::isnan(packed({0.5, 0}).re));  // infinity times the zero part
+  EXPECT_TRUE(std::isnan(packed({1, std::nan("")}).im));
+}
+
+}  // namespace
+}  // namespace qel::test

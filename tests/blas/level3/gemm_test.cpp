@@ -1,0 +1,192 @@
+#include "kernel_api/gemm.hpp"
+
+#include <array>
+
+#include "kernel_api/level3.hpp"
+#include "tests/support/arrays.hpp"
+#include "tests/support/memory.hpp"
+#include "tests/support/wide.hpp"
+
+namespace qel::test {
+namespace {
+
+#define ENTRIES(p, T)                                                                              \
+  void gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a,        \
+            int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {                     \
+    qel_blas_avx2_x##p##gemm(&transa, &transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c,     \
+                             &ldc);                                                                \
+  }                                                                                                \
+  void gemmt(char uplo, char transa, char transb, int64_t n, int64_t k, T alpha, const T* a,       \
+             int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {                    \
+    qel_blas_avx2_x##p##gemmt(&uplo, &transa, &transb, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, \
+                              &ldc);                                                               \
+  }
+QEL_FOR_SDCZ(ENTRIES)
+
+// op(X) as the matrix X is stored, with a gap below its columns.
+template <class T>
+struct Operand {
+  char trans;
+  Matrix<T> stored;
+  Operand(char trans, int64_t rows, int64_t cols, Random& random)
+      : trans(trans),
+        stored(trans == 'N' ? rows : cols, trans == 'N' ? cols : rows,
+               (trans == 'N' ? rows : cols) + 3) {
+    random.fill(stored);
+  }
+  T operator()(int64_t i, int64_t j) const {
+    return trans == 'N' ? stored(i, j) : trans == 'T' ? stored(j, i) : conj(stored(j, i));
+  }
+  const T* data() const { return stored.data(); }
+  int64_t ld() const { return stored.ld; }
+};
+
+// Compares element (i, j) of `c` with its definition.
+template <class T>
+void expect_product(const Operand<T>& a, const Operand<T>& b, int64_t k, T alpha, T beta,
+                    const Matrix<T>& before, const Matrix<T>& c, int64_t i, int64_t j) {
+  Wide<T> sum = 0;
+  long double size = 0;
+  for (int64_t p = 0; p < k; ++p) {
+    const Wide<T> term = wide(a(i, p)) * wide(b(p, j));
+    sum += term;
+    size += std::abs(term);
+  }
+  sum *= wide(alpha);
+  size *= std::abs(wide(alpha));
+  if (!is_zero(beta)) {
+    sum += wide(beta) * wide(before(i, j));
+    size += std::abs(wide(beta) * wide(before(i, j)));
+  }
+  EXPECT_LE(distance(c(i, j), sum, size), 4 + std::sqrt(k))
+      << a.trans << b.trans << ' ' << c.rows << 'x' << c.cols << 'x' << k << " at " << i << ','
+      << j;
+}
+
+template <class T>
+class Gemm : public testing::Test {};
+using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
+TYPED_TEST_SUITE(Gemm, Precisions);
+
+struct Shape {
+  int64_t m, n, k;
+};
+constexpr Shape shapes[] = {{1, 1, 1},     {2, 3, 5},    {6, 6, 6},     {12, 4, 12},
+                            {9, 7, 9},     {5, 1, 40},   {1, 9, 33},    {23, 7, 3},
+                            {47, 11, 130}, {72, 73, 64}, {80, 81, 301}, {75, 99, 400},
+                            {103, 6, 20},  {80, 400, 9}, {25, 390, 60}, {200, 97, 48}};
+
+TYPED_TEST(Gemm, computes_the_product_for_all_shapes_and_options) {
+  using T = TypeParam;
+  Random random;
+  int turn = 0;
+  for (const auto [m, n, k] : shapes)
+    for (const char* trans : {"NN", "TN", "NT", "CT", "TC", "CC"}) {
+      const Operand<T> a(trans[0], m, k, random), b(trans[1], k, n, random);
+      const T some = random.value<T>();
+      const T alpha = std::array{T{1}, some, -T{1}}[turn % 3];
+      const T beta = std::array{T{}, some, T{1}, -T{}}[turn++ % 4];
+      Matrix<T> c(m, n, m + 2);  // poisoned, which a zero beta must not see
+      if (!is_zero(beta)) random.fill(c);
+      const Matrix<T> before = c;
+      gemm(a.trans, b.trans, m, n, k, alpha, a.data(), a.ld(), b.data(), b.ld(), beta, c.data(),
+           c.ld);
+      for (int64_t j = 0; j < n; ++j)  // every element of small products, some of large ones
+        for (int64_t i = j % 5 * (m * n > 2000); i<m; i += m * n> 2000 ? 5 : 1)
+          expect_product(a, b, k, alpha, beta, before, c, i, j);
+      ASSERT_TRUE(c.gaps_intact());
+    }
+}
+
+TYPED_TEST(Gemm, reads_no_operand_when_there_is_no_product) {
+  using T = TypeParam;
+  Random random;
+  for (const auto& [m, n, k, alpha, beta] :
+       {std::tuple{3, 80, 0, T{2}, T{2}}, std::tuple{90, 90, 5, T{}, T{2}},
+        std::tuple{90, 90, 5, T{}, T{}}, std::tuple{4, 4, 0, poison<T>(), T{1}}}) {
+    Matrix<T> c(m, n, m);
+    random.fill(c);
+    const Matrix<T> before = c;
+    gemm('N', 'T', m, n, k, alpha, static_cast<T*>(nullptr), m, static_cast<T*>(nullptr), n, beta,
+         c.data(), m);
+    for (int64_t i = 0; i < c.all.size(); ++i)
+      EXPECT_TRUE(same_bits(c.all[i], is_zero(beta) ? T{} : mul(beta, before.all[i])));
+  }
+}
+
+TYPED_TEST(Gemm, lets_a_nan_scalar_reach_the_result) {
+  using T = TypeParam;
+  Random random;
+  const Operand<T> a('N', 80, 5, random), b('N', 5, 80, random);
+  Matrix<T> c(80, 80, 80);
+  random.fill(c);
+  gemm('N', 'N', 80, 80, 5, poison<T>(), a.data(), a.ld(), b.data(), b.ld(), T{1}, c.data(), 80);
+  for (const T& x : c.all) EXPECT_FALSE(x == x);
+}
+
+TYPED_TEST(Gemm, gives_an_element_the_same_bits_wherever_it_lies_in_strict_mode) {
+  using T = TypeParam;
+  const WithMode strict(0x10002);
+  Random random;
+  const int64_t m = 47, n = 7, k = 37;
+  const Operand<T> a('N', m, k, random), b('N', k, n, random);
+  Matrix<T> c(m, n, m);
+  gemm('N', 'N', m, n, k, T{1}, a.data(), a.ld(), b.data(), b.ld(), T{}, c.data(), m);
+  for (int64_t j = 0; j < n; ++j)
+    for (int64_t i = 0; i < m; ++i) {
+      T alone;
+      gemm('N', 'N', 1, 1, k, T{1}, a.data() + i, a.ld(), b.data() + j * b.ld(), b.ld(), T{},
+           &alone, 1);
+      EXPECT_TRUE(same_bits(alone, c(i, j))) << i << ',' << j;
+    }
+}
+
+TYPED_TEST(Gemm, gets_by_without_memory_and_warns_once) {
+  using T = TypeParam;
+  Random random;
+  const int64_t m = 90, n = 80, k = 70;
+  const Operand<T> a('T', m, k, random), b('C', k, n, random);
+  Matrix<T> c(m, n, m);
+  random.fill(c);
+  const Matrix<T> before = c;
+  const T alpha = random.value<T>(), beta = random.value<T>();
+  const std::string warnings = warnings_of([&] {
+    const RefuseAllocation always(1, true);
+    gemm('T', 'C', m, n, k, alpha, a.data(), a.ld(), b.data(), b.ld(), beta, c.data(), m);
+  });
+  EXPECT_NE(warnings.find("GEMM"), std::string::npos);
+  EXPECT_EQ(std::count(warnings.begin(), warnings.end(), '\n'), 1) << warnings;
+  for (int64_t j = 0; j < n; ++j) expect_product(a, b, k, alpha, beta, before, c, j, j);
+}
+
+TYPED_TEST(Gemm, on_a_triangle_leaves_the_other_one_alone) {
+  using T = TypeParam;
+  Random random;
+  for (const char uplo : {'U', 'L'})
+    for (const bool has_memory : {true, false})
+      for (const auto& [n, k] : {std::pair{1, 3}, {7, 50}, {50, 300}, {397, 4}}) {
+        const Operand<T> a('C', n, k, random), b('N', k, n, random);
+        const T alpha = random.value<T>(), beta = k == 4 ? T{} : random.value<T>();
+        Matrix<T> c(n, n, n + 1);
+        for (int64_t j = 0; j < n; ++j)
+          for (int64_t i = 0; i < n; ++i)
+            if ((uplo == 'U' ? i <= j : i >= j) && !is_zero(beta)) c(i, j) = random.value<T>();
+        const Matrix<T> before = c;
+        const std::string warnings = warnings_of([&] {
+          const RefuseAllocation refuse(!has_memory, true);
+          gemmt(uplo, 'c', 'n', n, k, alpha, a.data(), a.ld(), b.data(), b.ld(), beta, c.data(),
+                c.ld);
+        });
+        EXPECT_EQ(warnings.find("GEMMT") == std::string::npos, has_memory);
+        for (int64_t j = 0; j < n; ++j)
+          for (int64_t i = 0; i<n; i += n> 100 ? 7 : 1)
+            if (uplo == 'U' ? i <= j : i >= j)
+              expect_product(a, b, k, alpha, beta, before, c, i, j);
+            else
+              ASSERT_TRUE(same_bits(c(i, j), poison<T>())) << i << ',' << j;
+        ASSERT_TRUE(c.gaps_intact());
+      }
+}
+
+}  // namespace
+}  // namespace qel::test
