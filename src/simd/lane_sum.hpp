@@ -42,21 +42,24 @@ namespace detail {
 
 // The start value enters lane 0 of the first accumulator. Accumulators are added pairwise,
 // (0+1)+(2+3), then the upper half of the lanes onto the lower half until one is left.
-template <Stage stage, class T, class Terms>
-inline void take_rounds(int64_t& i, int64_t n, T& total, const Terms& terms) {
+template <Stage stage, int count, class T, class Terms>
+inline void take_rounds(int64_t& i, int64_t n, T (&total)[count], const Terms& terms) {
   if (n - i < stage.step) return;
   using V = Pack<T, stage.lanes>;
   constexpr int groups = stage.step / stage.lanes, used = stage.accumulators;
-  V sum[used] = {};
-  T first[stage.lanes] = {total};
-  sum[0] = load<V>(first);
+  V sum[count][used] = {};
+#pragma GCC unroll 8
+  for (int s = 0; s < count; ++s) sum[s][0] = first_lane<V>(total[s]);
   do {
     [&]<int... g>(std::integer_sequence<int, g...>) {
       (
           (void)[&] {
-            const Factors<V> f = terms.template operator()<V>(i + g * stage.lanes);
-            sum[g % used] =
-                add_product<(stage.fused >> g & 1) != 0>(sum[g % used], f.lead, f.other);
+#pragma GCC unroll 8
+            for (int s = 0; s < count; ++s) {
+              const Factors<V> f = terms.template operator()<V>(i + g * stage.lanes, s);
+              sum[s][g % used] =
+                  add_product<(stage.fused >> g & 1) != 0>(sum[s][g % used], f.lead, f.other);
+            }
           }(),
           ...);
     }
@@ -64,28 +67,41 @@ inline void take_rounds(int64_t& i, int64_t n, T& total, const Terms& terms) {
     i += stage.step;
   } while (n - i >= stage.step);
 #pragma GCC unroll 8
-  for (int gap = 1; gap < used; gap *= 2)
+  for (int s = 0; s < count; ++s) {
 #pragma GCC unroll 8
-    for (int a = 0; a + gap < used; a += 2 * gap) sum[a] = sum[a] + sum[a + gap];
-  total = sum_halves(sum[0]);
+    for (int gap = 1; gap < used; gap *= 2)
+#pragma GCC unroll 8
+      for (int a = 0; a + gap < used; a += 2 * gap) sum[s][a] = sum[s][a] + sum[s][a + gap];
+    total[s] = sum_halves(sum[s][0]);
+  }
 }
 
 }  // namespace detail
 
-// start + the sum of lead * other over n terms. `terms` is a generic lambda that gives the factors
-// of the lanes<V> terms from i on: [&]<class V>(int64_t i) { return Factors{load<V>(a + i),
-// load<V>(x + i)}; }
+// Adds lead * other over n terms to each of a few sums that share loads. `terms` is a generic
+// lambda that gives the factors of sum s for the lanes<V> terms from i on:
+// [&]<class V>(int64_t i, int s) { return Factors{load<V>(a[s] + i), load<V>(x + i)}; }
+template <SumPlan order, int count, class T, class Terms>
+inline void lane_sums(int64_t n, T (&sums)[count], const Terms& terms) {
+  int64_t i = 0;
+  if constexpr (order.stages[0].step > 0) detail::take_rounds<order.stages[0]>(i, n, sums, terms);
+  if constexpr (order.stages[1].step > 0) detail::take_rounds<order.stages[1]>(i, n, sums, terms);
+  if constexpr (order.stages[2].step > 0) detail::take_rounds<order.stages[2]>(i, n, sums, terms);
+  for (; i < n; ++i)
+#pragma GCC unroll 8
+    for (int s = 0; s < count; ++s) {
+      const Factors<T> f = terms.template operator()<T>(i, s);
+      sums[s] = add_product<order.fused_rest>(sums[s], f.lead, f.other);
+    }
+}
+
+// start + one such sum; its terms have no s.
 template <SumPlan order, class T, class Terms>
 inline T lane_sum(int64_t n, T start, const Terms& terms) {
-  int64_t i = 0;
-  if constexpr (order.stages[0].step > 0) detail::take_rounds<order.stages[0]>(i, n, start, terms);
-  if constexpr (order.stages[1].step > 0) detail::take_rounds<order.stages[1]>(i, n, start, terms);
-  if constexpr (order.stages[2].step > 0) detail::take_rounds<order.stages[2]>(i, n, start, terms);
-  for (; i < n; ++i) {
-    const Factors<T> f = terms.template operator()<T>(i);
-    start = add_product<order.fused_rest>(start, f.lead, f.other);
-  }
-  return start;
+  T sum[1] = {start};
+  lane_sums<order>(n, sum,
+                   [&]<class V>(int64_t i, int) { return terms.template operator()<V>(i); });
+  return sum[0];
 }
 
 }  // namespace qel

@@ -62,6 +62,17 @@ inline V splat(T a) {
   }
 }
 
+// One element and zeros behind it.
+template <class V, class T>
+inline V first_lane(T a) {
+  if constexpr (lanes<V> == 1)
+    return a;
+  else if constexpr (Complex<T>)
+    return {typename V::Native{a.re, a.im}};
+  else
+    return {typename V::Native{a}};
+}
+
 namespace detail {
 template <class T>
 using IntOf = std::conditional_t<sizeof(Real<T>) == 4, int32_t, int64_t>;

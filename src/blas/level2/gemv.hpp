@@ -1,0 +1,120 @@
+#pragma once
+
+// y := alpha * op(A) * x + beta * y for a general matrix.
+
+#include <algorithm>
+
+#include "blas/level2/columns.hpp"
+#include "blas/level2/strided.hpp"
+
+namespace qel {
+
+// y := y * beta. Zero clears without reading, one leaves alone.
+template <class T>
+void apply_beta(int64_t n, T beta, T* y, int64_t incy) {
+  if (is_one(beta)) return;
+  if (incy == 1) {
+    in_registers<T>(n, [&]<class V>(int64_t i) {
+      store(y + i, is_zero(beta) ? V{} : mul(load<V>(y + i), splat<V>(beta)));
+    });
+  } else {
+    for (int64_t i = 0; i < n; ++i) y[i * incy] = is_zero(beta) ? T{} : mul(y[i * incy], beta);
+  }
+}
+
+namespace detail {
+
+// Rows per pass when a vector along the columns is staged; each pass of a transposed product adds
+// its own part to y.
+template <class T>
+inline constexpr int64_t row_block = Complex<T> ? 1000 : 512;
+
+// y += A * (alpha * x), y contiguous.
+template <class T>
+void add_plain(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx,
+               T* y) {
+  in_groups<T>(n, [&]<int C>(int64_t j) {
+    T t[C];
+    for (int c = 0; c < C; ++c) t[c] = mul(x[(j + c) * incx], alpha);
+    add_columns(m, a + j * lda, lda, t, y);
+  });
+}
+
+// How complex columns are summed: in groups, and the last one of an odd number.
+template <class T>
+struct ColumnOrder;
+template <>
+struct ColumnOrder<ComplexFloat> {
+  static constexpr SumPlan grouped = plan({1, 4, 8}), last = grouped,
+                           last_of_block = plan({1, 4, 32}, {1, 4, 4});
+};
+template <>
+struct ColumnOrder<ComplexDouble> {
+  static constexpr SumPlan grouped = plan({1, 2, 4}), last = plan({2, 2, 4}),
+                           last_of_block = plan({2, 2, 8});
+};
+
+template <SumPlan order, bool conjugated, int C, class T>
+void sum_columns(int64_t m, const T* a, int64_t lda, const T* x, T (&sums)[C]) {
+  lane_sums<order>(m, sums, [&]<class V>(int64_t i, int c) {
+    const V element = load<V>(a + i + c * lda);
+    return Factors<V>{load<V>(x + i), conjugated ? conj(element) : element};
+  });
+}
+
+// y += alpha * (op(A) * x), x contiguous. `whole`: these are all rows, and y is contiguous too.
+template <bool conjugated, class T>
+void add_transposed(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, T* y,
+                    int64_t incy, bool whole) {
+  in_groups<T>(n, [&]<int C>(int64_t j) {
+    T sums[C] = {};
+    const T* columns = a + j * lda;
+    if constexpr (!Complex<T>)
+      qel::sum_columns(m, columns, lda, x, sums);
+    else if constexpr (C > 1)
+      sum_columns<ColumnOrder<T>::grouped, conjugated>(m, columns, lda, x, sums);
+    else if (whole)
+      sum_columns<ColumnOrder<T>::last, conjugated>(m, columns, lda, x, sums);
+    else
+      sum_columns<ColumnOrder<T>::last_of_block, conjugated>(m, columns, lda, x, sums);
+    for (int c = 0; c < C; ++c) {
+      T& to = y[(j + c) * incy];
+      to = whole ? add_product<true>(to, alpha, sums[c]) : add_product<true>(to, sums[c], alpha);
+    }
+  });
+}
+
+}  // namespace detail
+
+template <class T>
+void gemv(Op op, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx,
+          T beta, T* y, int64_t incy) {
+  if (m <= 0 || n <= 0 || (is_zero(alpha) && is_one(beta))) return;
+  const bool plain = op == Op::none;
+  x = start(x, plain ? n : m, incx);
+  y = start(y, plain ? m : n, incy);
+  apply_beta(plain ? m : n, beta, y, incy);
+  if (is_zero(alpha)) return;
+
+  const bool whole = plain ? incy == 1 : incx == 1 && (incy == 1 || !Complex<T>);
+  const int64_t block = whole ? m : detail::row_block<T>;
+  T staged[detail::row_block<T>];
+  for (int64_t i = 0; i < m; i += block, a += block) {
+    const int64_t rows = std::min(block, m - i);
+    if (plain) {
+      T* part = y + i * incy;
+      if (incy != 1) gather(rows, part, incy, staged), part = staged;
+      detail::add_plain(rows, n, alpha, a, lda, x, incx, part);
+      if (incy != 1) scatter(rows, staged, y + i * incy, incy);
+    } else {
+      const T* part = x + i * incx;
+      if (incx != 1) gather(rows, part, incx, staged), part = staged;
+      if (op == Op::conjugate_transpose)
+        detail::add_transposed<Complex<T>>(rows, n, alpha, a, lda, part, y, incy, whole);
+      else
+        detail::add_transposed<false>(rows, n, alpha, a, lda, part, y, incy, whole);
+    }
+  }
+}
+
+}  // namespace qel

@@ -1,0 +1,119 @@
+#include "base/options.hpp"
+#include "kernel_api/level2.hpp"
+#include "tests/blas/level2/support.hpp"
+
+namespace qel::test {
+namespace {
+
+template <class T>
+constexpr auto gemv = nullptr;
+#define GEMV_OF(p, T) \
+  template <>         \
+  constexpr auto gemv<T> = qel_blas_avx2_x##p##gemv;
+QEL_FOR_SDCZ(GEMV_OF)
+
+template <class T>
+class Gemv : public testing::Test {};
+using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
+TYPED_TEST_SUITE(Gemv, Precisions);
+
+template <class T>
+void compare(char trans, int64_t m, int64_t n, int64_t incx, int64_t incy, T alpha, T beta) {
+  Random random(m + n);
+  const Op op = decode_op(trans, Op::conjugate_transpose);
+  const bool plain = op == Op::none;
+  Matrix<T> a(m, n, m + 3);
+  random.fill(a);
+  Vector<T> x(plain ? n : m, incx, random), y(plain ? m : n, incy);
+  if (!is_zero(beta)) y = Vector<T>(y.n, incy, random);
+
+  std::vector<Sum<T>> want(y.n);
+  for (int64_t i = 0; i < y.n; ++i) {
+    if (!is_zero(beta)) want[i].add(wide(beta) * wide(y[i]));
+    for (int64_t k = 0; k < x.n; ++k)
+      want[i].add(wide(alpha) * wide(plain ? a(i, k) : a(k, i), is_conjugated(op)) * wide(x[k]));
+  }
+  call(gemv<T>, trans, m, n, alpha, a.data(), a.ld, x.data(), incx, beta, y.data(), incy);
+  expect_close(y, want, x.n,
+               std::string{trans} + ' ' + std::to_string(m) + 'x' + std::to_string(n) +
+                   " incx=" + std::to_string(incx) + " incy=" + std::to_string(incy));
+}
+
+TYPED_TEST(Gemv, multiplies_in_every_shape_and_stride) {
+  using T = TypeParam;
+  Random random;
+  const T alpha = random.value<T>(), beta = random.value<T>();
+  const struct {
+    int64_t m, n;
+  } shapes[] = {{1, 1}, {3, 2}, {4, 5}, {9, 7}, {33, 6}, {100, 3}, {7, 130}, {513, 5}, {1001, 3}};
+  const struct { int64_t x, y; } strides[] = {{1, 1}, {2, 1}, {1, 3}, {-1, 1}, {1, -1}, {-3, -2}};
+  for (auto [m, n] : shapes)
+    for (auto [incx, incy] : strides)
+      for (char trans : {'N', 't', 'X'}) {
+        compare<T>(trans, m, n, incx, incy, alpha, beta);
+        compare<T>(trans, m, n, incx, incy, T{1}, T{0});
+      }
+}
+
+TYPED_TEST(Gemv, reads_only_what_the_scalars_ask_for) {
+  using T = TypeParam;
+  const T* const nothing = nullptr;
+  for (int64_t inc : {1, -2}) {
+    Vector<T> y(11, inc);
+    const Vector<T> poisoned = y;
+    call(gemv<T>, 'N', 11, 0, T{2}, nothing, 11, nothing, 1, T{0}, y.data(), inc);
+    call(gemv<T>, 'N', 11, 3, T{0}, nothing, 11, nothing, 1, T{1}, y.data(), inc);
+    EXPECT_TRUE(y == poisoned);
+    call(gemv<T>, 'N', 11, 3, -T{0}, nothing, 11, nothing, 1, -T{0}, y.data(), inc);
+    for (int64_t i = 0; i < 11; ++i) EXPECT_TRUE(same_bits(y[i], T{}));
+    EXPECT_TRUE(y.gaps_intact());
+  }
+}
+
+// 2^60 at one row and -2^60 at another cancel; a 1 that was added to either of them before is lost.
+// What is left tells which rows were added up together.
+template <class T>
+struct Probe {
+  int64_t m, incx, incy, big, one, minus_big;
+  Real<T> left;
+};
+template <class T>
+void probe(const Probe<T>& p) {
+  Matrix<T> a(p.m, 1, p.m);
+  for (T& element : a.all) element = {};
+  a(p.big, 0) = T{0x1p60}, a(p.minus_big, 0) = T{-0x1p60}, a(p.one, 0) = T{1};
+  Vector<T> x(p.m, p.incx), y(1, p.incy);
+  for (int64_t i = 0; i < p.m; ++i) x[i] = T{1};
+  call(gemv<T>, 'T', p.m, 1, T{1}, a.data(), p.m, x.data(), p.incx, T{0}, y.data(), p.incy);
+  EXPECT_EQ(wide(y[0]), wide(T{p.left})) << p.m << ' ' << p.incx << ' ' << p.incy << ": " << p.big
+                                         << ',' << p.one << ',' << p.minus_big;
+}
+
+TEST(GemvOrder, a_transposed_product_adds_lane_by_lane) {
+  const Probe<float> singles[] = {{17, 1, 1, 0, 8, 16, 0}, {17, 1, 1, 0, 1, 16, 1}};
+  const Probe<double> doubles[] = {
+      {13, 1, 1, 0, 4, 8, 0},
+      {13, 1, 1, 0, 1, 12, 1},
+      {513, 1, 2, 0, 1, 512, 1},
+      {513, 2, 1, 0, 1, 512, 0},  // a block of 512 rows, then one row
+  };
+  const Probe<ComplexFloat> complex_singles[] = {
+      {36, 1, 1, 0, 1, 8, 1},
+      {36, 1, 1, 0, 1, 32, 0},
+      {36, 1, 1, 0, 4, 8, 0},
+      {1001, 1, 2, 0, 1, 1000, 0},
+  };
+  const Probe<ComplexDouble> complex_doubles[] = {
+      {12, 1, 1, 0, 2, 8, 1},
+      {12, 1, 1, 0, 4, 8, 0},
+      {12, 1, 2, 0, 1, 8, 0},
+      {12, 1, 2, 0, 1, 4, 1},
+  };
+  for (const auto& p : singles) probe(p);
+  for (const auto& p : doubles) probe(p);
+  for (const auto& p : complex_singles) probe(p);
+  for (const auto& p : complex_doubles) probe(p);
+}
+
+}  // namespace
+}  // namespace qel::test
