@@ -1,0 +1,80 @@
+#pragma once
+
+// What the unpacked operations are made of: loops over the rows of a column, and sums.
+
+#include "base/options.hpp"
+#include "simd/lane_sum.hpp"
+
+namespace qel {
+
+// step.operator()<V>(i) for all rows from begin to end: whole vectors first, then single elements.
+template <class T, class Step>
+inline void each_row(int64_t begin, int64_t end, const Step& step) {
+  using V = Vec<T>;
+  int64_t i = begin;
+  for (; i + V::lanes <= end; i += V::lanes) step.template operator()<V>(i);
+  for (; i < end; ++i) step.template operator()<T>(i);
+}
+
+// Elements that lie `step` apart, conjugated if told: a row or column of op(A).
+template <class T>
+struct Line {
+  const T* at;
+  int64_t step = 1;
+  bool conjugated = false;
+
+  template <class V>
+  V get(int64_t i) const {
+    V x;
+    if (lanes<V> == 1 || step == 1) {
+      x = load<V>(at + i * step);
+    } else {
+      T each[lanes<V>];
+      for (int lane = 0; lane < lanes<V>; ++lane) each[lane] = at[(i + lane) * step];
+      x = load<V>(each);
+    }
+    return conjugated ? conj(x) : x;
+  }
+  T operator[](int64_t i) const { return get<T>(i); }
+};
+
+// In complex products of a column with one factor, the factor leads in the first rows and the
+// elements of the column in the others. Here: in how many whole groups of rows the factor leads.
+template <class T>
+constexpr int64_t led_rows(int64_t rows, int group = 1) {
+  return std::same_as<T, ComplexDouble> ? 0 : rows / group * group;
+}
+
+// y += factor * x.
+template <class T>
+inline void update(int64_t rows, T factor, const T* x, T* y, int64_t led) {
+  each_row<T>(0, led, [&]<class V>(int64_t i) {
+    store(y + i, add_product<true>(load<V>(y + i), splat<V>(factor), load<V>(x + i)));
+  });
+  each_row<T>(led, rows, [&]<class V>(int64_t i) {
+    store(y + i, add_product<true>(load<V>(y + i), load<V>(x + i), splat<V>(factor)));
+  });
+}
+
+// The rows of column j of a triangle that lie beside the diagonal.
+struct Rows {
+  int64_t begin, end;
+  constexpr int64_t count() const { return end - begin; }
+};
+constexpr Rows beside_diagonal(Uplo uplo, int64_t j, int64_t order) {
+  return uplo == Uplo::upper ? Rows{0, j} : Rows{j + 1, order};
+}
+
+// A finished sum goes to C. A zero beta does not read C; beta = 1 still multiplies.
+template <class T>
+inline void write_sum(T sum, T alpha, T beta, T& c) {
+  const T product = scaled(sum, alpha);
+  if (is_zero(beta))
+    c = product;
+  else if constexpr (Complex<T>)
+    c = scaled(c, beta) + product;
+  else
+    c = fma(beta, c, product);
+}
+
+}  // namespace qel
