@@ -1,5 +1,8 @@
 // The templates are not exported, so their source is compiled in.
+#include "blas/level3/trsm_recursive.cpp"
+#include "blas/level3/unpacked_gemm.cpp"
 #include "blas/level3/unpacked_triangular.cpp"
+#include "frame/companion.cpp"
 #include "tests/support/arrays.hpp"
 #include "tests/support/wide.hpp"
 
@@ -77,24 +80,36 @@ void expect_product(const Options& o, const Matrix<T>& a, int64_t m, int64_t n, 
     }
 }
 
+// Solves a random system and puts the solution back into it.
+template <class T, class Solve>
+void check_solve(const Options& o, int64_t order, int64_t lines, T alpha, Solve solve,
+                 Random& random) {
+  const int64_t m = o.side == Side::left ? order : lines, n = order + lines - m;
+  const Matrix<T> a = triangle<T>(o, order, random);
+  Matrix<T> b(m, n, m + 3);
+  random.fill(b);
+  Matrix<T> right_side = b;
+  for (int64_t j = 0; j < n; ++j)
+    for (int64_t i = 0; i < m; ++i) right_side(i, j) = mul(alpha, b(i, j));
+  solve(o.side, o.uplo, o.op, o.diag, m, n, alpha, a.data(), a.ld, b.data(), b.ld);
+  expect_product(o, a, m, n, T{1}, b, right_side, 8 + order);
+  EXPECT_TRUE(b.gaps_intact());
+}
+
 TYPED_TEST(Triangular3, solves) {
   using T = TypeParam;
   Random random;
   with_all_options([&](const Options& o) {
     for (const int64_t order : {1, 2, 3, 8, 13, 37})
-      for (const int64_t lines : {1, 3, 4, 13})
+      for (const int64_t lines : {1, 3, 4, 8, 13, 29})
         for (const T alpha : {T{1}, random.value<T>()}) {
-          const int64_t m = o.side == Side::left ? order : lines, n = order + lines - m;
-          const Matrix<T> a = triangle<T>(o, order, random);
-          Matrix<T> b(m, n, m + 3);
-          random.fill(b);
-          Matrix<T> scaled_b = b;
-          for (int64_t j = 0; j < n; ++j)
-            for (int64_t i = 0; i < m; ++i) scaled_b(i, j) = mul(alpha, b(i, j));
-          trsm_unpacked(o.side, o.uplo, o.op, o.diag, m, n, alpha, a.data(), a.ld, b.data(), b.ld);
-          expect_product(o, a, m, n, T{1}, b, scaled_b, 8 + order);
-          EXPECT_TRUE(b.gaps_intact());
+          check_solve<T>(o, order, lines, alpha, trsm_unpacked<T>, random);
+          check_solve<T>(o, order, lines, alpha, trsm_recursive<T>, random);
         }
+    // Cut once and twice.
+    check_solve<T>(o, 300 * 8 / sizeof(T), 9, T{1}, trsm_recursive<T>, random);
+    if (o.side == Side::right)
+      check_solve<T>(o, 530 * 8 / sizeof(T), 9, T{1}, trsm_recursive<T>, random);
   });
 }
 
