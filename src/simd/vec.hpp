@@ -176,6 +176,20 @@ inline Vec<T, N> fma(Vec<T, N> a, Vec<T, N> b, Vec<T, N> c) {
   }
 }
 
+// c - a * b on the real parts, one rounding each. fma(-a, b, c) gives the same, but a splat factor
+// then costs instructions of its own.
+template <class T, int N>
+inline Vec<T, N> fnma(Vec<T, N> a, Vec<T, N> b, Vec<T, N> c) {
+  using V = Vec<T, N>;
+  using Native = typename V::Native;
+  if constexpr (sizeof(V) == 32 && sizeof(Real<T>) == 4)
+    return {(Native)_mm256_fnmadd_ps(a.v, b.v, c.v)};
+  else if constexpr (sizeof(V) == 32)
+    return {(Native)_mm256_fnmadd_pd(a.v, b.v, c.v)};
+  else
+    return fma(-a, b, c);
+}
+
 // a * b - c in the real parts of complex elements, a * b + c in the imaginary parts.
 template <Complex T, int N>
 inline Vec<T, N> fmaddsub(Vec<T, N> a, Vec<T, N> b, Vec<T, N> c) {
