@@ -65,18 +65,26 @@ inline constexpr int group_size = Complex<T> ? 2 : 4;
 // Copies a lower triangle in the order in which solve_panel reads it.
 template <class T>
 void pack_triangle(int64_t order, View<const T> a, bool conjugated, DiagonalStep step, T* packed) {
-  for (int64_t begin = 0; begin < order;) {
-    const int count = order - begin >= group_size<T> ? group_size<T> : 1;
-    for (int64_t j = 0; j < begin + count; ++j)
-      for (int64_t i = std::max(begin, j); i < begin + count; ++i) {
-        const T x = *a(i, j);
-        if (i > j)
-          *packed++ = conjugated ? conj(x) : x;
-        else if (step != DiagonalStep::none)
-          *packed++ = step == DiagonalStep::multiply ? reciprocal(x, conjugated) : x;
+  const auto pack_group = [&]<int count>(int64_t begin) {
+    for (int64_t j = 0; j < begin; ++j)
+      for (int i = 0; i < count; ++i) {
+        const T x = *a(begin + i, j);
+        *packed++ = conjugated ? conj(x) : x;
       }
-    begin += count;
-  }
+    for (int j = 0; j < count; ++j) {
+      if (step == DiagonalStep::multiply)
+        *packed++ = reciprocal(*a(begin + j, begin + j), conjugated);
+      if (step == DiagonalStep::divide) *packed++ = *a(begin + j, begin + j);
+      for (int i = j + 1; i < count; ++i) {
+        const T x = *a(begin + i, begin + j);
+        *packed++ = conjugated ? conj(x) : x;
+      }
+    }
+  };
+  int64_t begin = 0;
+  for (; begin + group_size<T> <= order; begin += group_size<T>)
+    pack_group.template operator()<group_size<T>>(begin);
+  for (; begin < order; ++begin) pack_group.template operator()<1>(begin);
 }
 
 // ---- the lines ----
@@ -171,12 +179,12 @@ inline void subtract(Lines<T>& b, T c, const Lines<T>& x) {
   using V = Vec<Real<T>>;
   if constexpr (Complex<T>) {
     const V re = splat<V>(c.re), im = splat<V>(c.im);
-    b.re = fma(-re, x.re, b.re);
-    b.im = fma(-re, x.im, b.im);
+    b.re = fnma(re, x.re, b.re);
+    b.im = fnma(re, x.im, b.im);
     b.re = fma(im, x.im, b.re);
-    b.im = fma(-im, x.re, b.im);
+    b.im = fnma(im, x.re, b.im);
   } else {
-    b.x = fma(-splat<V>(c), x.x, b.x);
+    b.x = fnma(splat<V>(c), x.x, b.x);
   }
 }
 

@@ -7,12 +7,18 @@
 
 namespace qel {
 
-// step.operator()<V>(i) for all rows from begin to end: whole vectors first, then single elements.
+// step.operator()<V>(i) for all rows from begin to end, by whole vectors first; four
+// single-precision rows at the end still make half a vector.
 template <class T, class Step>
 inline void each_row(int64_t begin, int64_t end, const Step& step) {
   using V = Vec<T>;
   int64_t i = begin;
   for (; i + V::lanes <= end; i += V::lanes) step.template operator()<V>(i);
+  if constexpr (V::lanes == 8)
+    if (i + 4 <= end) {
+      step.template operator()<Vec<T, 4>>(i);
+      i += 4;
+    }
   for (; i < end; ++i) step.template operator()<T>(i);
 }
 

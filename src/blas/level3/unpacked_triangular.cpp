@@ -70,6 +70,10 @@ struct Triangular {
     const T x = a(j).at[i];
     return is_conjugated(op) ? conj(x) : x;
   }
+  bool op_upper() const { return upper() != is_transposed(op); }
+  T op_element(int64_t i, int64_t j) const {
+    return is_transposed(op) ? element(j, i) : element(i, j);
+  }
   // Rows of column j of A as they enter a sum.
   Line<T> column(int64_t j, int64_t from) const { return {a(j).at + from, 1, is_conjugated(op)}; }
 
@@ -97,24 +101,23 @@ struct Triangular {
     }
   }
   void solve_right() const {
-    each_index(n, upper(), [&](int64_t j) {
-      T* const x = b + j * ldb;
-      if (!is_one(alpha)) scale(m, 1, alpha, x, ldb);
-      const Rows known = beside(j);
-      for (int64_t k = known.begin; k < known.end; ++k)
-        update(m, -element(k, j), b + k * ldb, x, led_rows<T>(m));
-      if (!unit()) divide(m, x, element(j, j));
+    const bool transposed = is_transposed(op);
+    if (!transposed && !is_one(alpha)) scale(m, n, alpha, b, ldb);
+    each_index(n, op_upper(), [&](int64_t j) {
+      add_columns(
+          j, !transposed || !upper(), [&](int64_t k) { return -op_element(k, j); },
+          [&](int64_t k) {
+            return transposed ? led_rows<T>(m, pair_group(j, k)) : led_rows<T>(m);
+          });
+      if (!unit()) divide(m, b + j * ldb, op_element(j, j));
     });
+    if (transposed && !is_one(alpha)) scale(m, n, alpha, b, ldb);
   }
-  void solve_right_transposed() const {
-    each_index(n, !upper(), [&](int64_t k) {
-      T* const x = b + k * ldb;
-      if (!unit()) divide(m, x, element(k, k));
-      const Rows rest = beside(k);
-      for (int64_t j = rest.begin; j < rest.end; ++j)
-        update(m, -element(j, k), x, b + j * ldb, led_rows<T>(m, group_of(j, rest)));
-      if (!is_one(alpha)) scale(m, 1, alpha, x, ldb);
-    });
+  // Column k is taken out of the others in pairs of columns; one without a partner goes by eight
+  // rows instead of four.
+  int pair_group(int64_t j, int64_t k) const {
+    const Rows others = beside(k);
+    return j == others.end - 1 && others.count() % 2 ? 8 : 4;
   }
 
   void multiply_left() const {
@@ -145,32 +148,36 @@ struct Triangular {
     }
   }
   void multiply_right() const {
-    each_index(n, !upper(), [&](int64_t j) {
-      T* const x = b + j * ldb;
-      multiply(m, unit() ? alpha : scaled(element(j, j), alpha), x, led_rows<T>(m, 8));
-      const Rows rest = beside(j);
-      for (int64_t k = rest.begin; k < rest.end; ++k)
-        update(m, scaled(element(k, j), alpha), b + k * ldb, x, led_rows<T>(m));
-    });
-  }
-  void multiply_right_transposed() const {
-    // The lower triangle exchanges the factors of the diagonal.
-    const bool exchanged = !upper() && (std::same_as<T, ComplexFloat> || is_conjugated(op));
-    each_index(n, upper(), [&](int64_t k) {
-      T* const x = b + k * ldb;
-      const Rows rest = beside(k);
-      for (int64_t j = rest.begin; j < rest.end; ++j)
-        update(m, scaled(element(j, k), alpha), x, b + j * ldb, led_rows<T>(m, 4));
+    const bool transposed = is_transposed(op);
+    // A transposed lower triangle exchanges the factors of the diagonal.
+    const bool exchanged =
+        transposed && !upper() && (std::same_as<T, ComplexFloat> || is_conjugated(op));
+    each_index(n, !op_upper(), [&](int64_t j) {
       const T factor = unit()      ? alpha
-                       : exchanged ? scaled(alpha, element(k, k))
-                                   : scaled(element(k, k), alpha);
-      if (!is_one(factor)) multiply(m, factor, x, led_rows<T>(m, 8));
+                       : exchanged ? scaled(alpha, op_element(j, j))
+                                   : scaled(op_element(j, j), alpha);
+      if (!transposed || !is_one(factor)) multiply(m, factor, b + j * ldb, led_rows<T>(m, 8));
+      add_columns(
+          j, !transposed || upper(), [&](int64_t k) { return scaled(op_element(k, j), alpha); },
+          [&](int64_t) { return led_rows<T>(m, transposed ? 4 : 1); });
     });
   }
 
-  // Columns are updated in pairs, a last one without a partner alone.
-  static int group_of(int64_t j, Rows columns) {
-    return j == columns.end - 1 && columns.count() % 2 ? 8 : 4;
+  // Column j of B gains factor(k) times column k, for all k beside the diagonal of op(A). The
+  // factor leads in the first led(k) rows.
+  template <class Factor, class Led>
+  void add_columns(int64_t j, bool ascending, const Factor& factor, const Led& led) const {
+    const Rows others = beside_diagonal(op_upper() ? Uplo::upper : Uplo::lower, j, n);
+    each_row<T>(0, m, [&]<class V>(int64_t i) {
+      V sum = load<V>(b + i + j * ldb);
+      for (int64_t taken = 0; taken < others.count(); ++taken) {
+        const int64_t k = ascending ? others.begin + taken : others.end - 1 - taken;
+        const V by = splat<V>(factor(k)), x = load<V>(b + i + k * ldb);
+        sum = !Complex<T> || i < led(k) ? add_product<true>(sum, by, x)
+                                        : add_product<true>(sum, x, by);
+      }
+      store(b + i + j * ldb, sum);
+    });
   }
 };
 
@@ -184,10 +191,10 @@ void trsm_unpacked(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n,
   const bool left = side == Side::left;
   const Triangular<T, FullTriangle<const T>> problem{
       op, diag, m, n, alpha, {a, left ? m : n, lda, uplo}, b, ldb};
-  if (is_transposed(op))
-    left ? problem.solve_left_transposed() : problem.solve_right_transposed();
+  if (!left)
+    problem.solve_right();
   else
-    left ? problem.solve_left() : problem.solve_right();
+    is_transposed(op) ? problem.solve_left_transposed() : problem.solve_left();
 }
 
 template <class T, class Storage>
@@ -196,11 +203,10 @@ void trmm_unpacked(Side side, Op op, Diag diag, int64_t m, int64_t n, T alpha, S
   if (m < 1 || n < 1) return;
   if (is_zero(alpha)) return scale(m, n, alpha, b, ldb);
   const Triangular<T, Storage> problem{op, diag, m, n, alpha, a, b, ldb};
-  const bool left = side == Side::left;
-  if (is_transposed(op))
-    left ? problem.multiply_left_transposed() : problem.multiply_right_transposed();
+  if (side == Side::right)
+    problem.multiply_right();
   else
-    left ? problem.multiply_left() : problem.multiply_right();
+    is_transposed(op) ? problem.multiply_left_transposed() : problem.multiply_left();
 }
 
 #define INSTANTIATE(p, T)                                                                       \
