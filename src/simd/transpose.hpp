@@ -5,8 +5,9 @@
 namespace qel {
 
 // Transposes N vectors of N elements in registers: element j of row i goes to element i of row j.
+// A call would move them all through memory.
 template <class T, int N>
-inline void transpose(Vec<T, N> (&r)[N]) {
+[[gnu::always_inline]] inline void transpose(Vec<T, N> (&r)[N]) {
   using Row = Vec<T, N>;
   using Native = typename Row::Native;
   if constexpr (sizeof(T) == 4 && N == 8) {
