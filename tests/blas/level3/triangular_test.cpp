@@ -1,4 +1,5 @@
 // The templates are not exported, so their source is compiled in.
+#include "blas/level3/trmm_direct.cpp"
 #include "blas/level3/trsm_recursive.cpp"
 #include "blas/level3/unpacked_gemm.cpp"
 #include "blas/level3/unpacked_triangular.cpp"
@@ -113,23 +114,38 @@ TYPED_TEST(Triangular3, solves) {
   });
 }
 
+template <class T, class Multiply>
+void check_multiply(const Options& o, int64_t order, int64_t lines, T alpha, Multiply multiply,
+                    Random& random) {
+  const int64_t m = o.side == Side::left ? order : lines, n = order + lines - m;
+  const Matrix<T> a = triangle<T>(o, order, random);
+  Matrix<T> b(m, n, m + 3);
+  random.fill(b);
+  const Matrix<T> before = b;
+  multiply(o.side, o.uplo, o.op, o.diag, m, n, alpha, a.data(), a.ld, b.data(), b.ld);
+  expect_product(o, a, m, n, alpha, before, b, 8 + order);
+  EXPECT_TRUE(b.gaps_intact());
+}
+
+template <class T>
+void trmm_full(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha, const T* a,
+               int64_t lda, T* b, int64_t ldb) {
+  trmm_unpacked(side, op, diag, m, n, alpha,
+                FullTriangle<const T>{a, side == Side::left ? m : n, lda, uplo}, b, ldb);
+}
+
 TYPED_TEST(Triangular3, multiplies) {
   using T = TypeParam;
   Random random;
   with_all_options([&](const Options& o) {
-    for (const int64_t order : {1, 2, 3, 8, 13, 37})
-      for (const int64_t lines : {1, 3, 4, 13})
-        for (const T alpha : {T{1}, random.value<T>()}) {
-          const int64_t m = o.side == Side::left ? order : lines, n = order + lines - m;
-          const Matrix<T> a = triangle<T>(o, order, random);
-          Matrix<T> b(m, n, m + 3);
-          random.fill(b);
-          const Matrix<T> before = b;
-          trmm_unpacked(o.side, o.op, o.diag, m, n, alpha,
-                        FullTriangle<const T>{a.data(), order, a.ld, o.uplo}, b.data(), b.ld);
-          expect_product(o, a, m, n, alpha, before, b, 8 + order);
-          EXPECT_TRUE(b.gaps_intact());
-        }
+    for (const int64_t lines : {1, 3, 4, 8, 13})
+      for (const T alpha : {T{1}, random.value<T>()}) {
+        for (const int64_t order : {1, 2, 3, 8, 13, 37})
+          check_multiply<T>(o, order, lines, alpha, trmm_full<T>, random);
+        if constexpr (!Complex<T>)
+          for (int64_t order = 1; order <= 10; ++order)
+            check_multiply<T>(o, order, lines, alpha, trmm_direct<T>, random);
+      }
   });
 }
 

@@ -1,0 +1,241 @@
+#include "blas/level3/trmm_direct.hpp"
+
+#include <algorithm>
+#include <array>
+
+#include "base/export.hpp"
+#include "blas/level3/scale.hpp"
+#include "simd/transpose.hpp"
+
+namespace qel {
+namespace {
+
+constexpr int max_order = 10;
+
+// A line is a row of B on the right side and a column on the left. Both are multiplied from the
+// left by one triangle M: op(A), or its transpose on the right side. `plain` is a unit diagonal
+// without alpha, where the old element stands for its own term.
+struct Shape {
+  int order;
+  bool lower, plain;
+  Side side;
+};
+
+// The terms of a new element are added in ascending order, the first as a rounded product, the
+// others by fmas; a plain one starts from the old element. On the left side some rows differ:
+struct RowOrder {
+  unsigned separate;  // bit p: term p is a rounded product that is then added
+  bool exchanged;     // the first two terms change places
+  bool old_last;      // the old element is added at the end
+};
+
+constexpr unsigned terms(auto... p) { return ((1u << p) | ... | 0u); }
+
+template <class T>
+constexpr RowOrder row_order(Shape s, int row) {
+  const int k = s.order, r = row;
+  const auto within = [r](int first, int last) { return first <= r && r <= last; };
+  if (s.side == Side::right || k < 4) return {};
+  if (std::same_as<T, double>) {
+    if (!s.plain && !s.lower) {
+      const bool second = k >= 9 && within(4, 6);
+      if (k >= 7) return {within(0, 2) ? terms(3) : second ? terms(7) : 0, r == 1 || r == 5, false};
+    } else if (!s.plain) {
+      if (k >= 9 && within(4, 6)) return {terms(r - 3), false, false};
+    } else if (!s.lower) {
+      if (k >= 9 && within(0, 3)) return {terms(4, 5), false, false};
+      if (k >= 9 && r == k - 3) return {terms(k - 2, k - 1), false, false};
+      if (k >= 9 && within(k - 5, k - 2)) return {terms(k - 1), false, false};
+    } else {
+      if (k == 4) return {0, false, within(1, 2)};
+      if (k == 6) return {0, false, within(3, 4)};
+      const int first = k == 5 ? 1 : k == 10 ? 5 : k - 4;
+      if (within(first, first + 3)) return {r > first ? terms(r - first) : 0, false, true};
+    }
+  } else {
+    if (!s.plain && !s.lower) {
+      const unsigned third = within(0, 2) ? terms(3) : 0;
+      if (k >= 8) return {third | (r < 7 ? terms(7) : 0), r == 5, false};
+      if (k >= 6) return {third, false, false};
+    } else if (!s.plain) {
+      if (k == 6 && within(3, 5)) return {terms(r - 2), false, false};
+      constexpr unsigned of_seven[] = {0,           0,        terms(1), terms(1, 2),
+                                       terms(2, 3), terms(3), terms(4)};
+      if (k == 7) return {of_seven[r], false, false};
+      if (k >= 8 && within(1, 4)) return {terms(r), k == 8 && r == 3, false};
+      if (k >= 8 && within(5, 7)) return {terms(r - 4, r), false, false};
+    } else if (!s.lower) {
+      if (k >= 9 && within(0, 3)) return {r < 3 ? terms(4, 5) : terms(5), false, false};
+    } else {
+      if (k == 4) return {0, false, within(1, 2)};
+      if (k <= 8) {
+        const int first = k == 5 ? 1 : 2;
+        if (within(first, first + 3)) return {r > first ? terms(r - first) : 0, false, true};
+        return {0, false, k == 8 && within(6, 7)};
+      }
+      if (within(1, 5)) return {r > 1 ? terms(r - 1) : 0, false, true};
+      if (within(6, 8)) return {terms(r - 5, r - 1), false, true};
+    }
+  }
+  return {};
+}
+
+// Row `row` of M times the line x; V holds one element of several lines.
+template <RowOrder order, Shape s, class T, class V>
+[[gnu::always_inline]] inline V new_element(int row, const T* m, const V* x) {
+  const int first = s.lower ? 0 : row + s.plain, end = s.lower ? row + !s.plain : s.order;
+  const bool from_old = s.plain && !order.old_last;
+  V sum = x[row];
+#pragma GCC unroll 10
+  for (int term = first; term < end; ++term) {
+    const int p = order.exchanged && term < first + 2 ? 2 * first + 1 - term : term;
+    const V factor = splat<V>(m[p]);
+    if (term == first && !from_old)
+      sum = factor * x[p];
+    else if (order.separate >> p & 1)
+      sum = sum + factor * x[p];
+    else
+      sum = fma(factor, x[p], sum);
+  }
+  return order.old_last ? sum + x[row] : sum;
+}
+
+// Order 3 on the left side, plain and lower: the first of every four columns, and all after the
+// last whole four, add the old element last.
+template <class V>
+inline auto lead_columns(int64_t column, int64_t columns) {
+  typename V::Native lead;
+  for (int i = 0; i < V::lanes; ++i)
+    lead[i] = (column + i) % 4 == 0 || column + i >= columns / 4 * 4;
+  return lead != 0;
+}
+
+// `count` lines into registers, element by element, and back. Idle lanes repeat the last line.
+template <Shape s, class V, class T>
+[[gnu::always_inline]] inline void load_lines(const T* b, int64_t ldb, int count, V* x) {
+  constexpr int lanes = V::lanes;
+  if constexpr (s.side == Side::right) {
+#pragma GCC unroll 10
+    for (int p = 0; p < s.order; ++p)
+      x[p] = count == lanes ? load<V>(b + p * ldb) : load_repeated<V>(b + p * ldb, count);
+  } else {
+#pragma GCC unroll 10
+    for (int p = 0; p < s.order; p += lanes) {
+      V columns[lanes];
+      const int rows = std::min(lanes, s.order - p);
+#pragma GCC unroll 8
+      for (int i = 0; i < lanes; ++i) {
+        const T* const at = b + p + std::min(i, count - 1) * ldb;
+        columns[i] = rows == lanes ? load<V>(at) : load_partial<V>(at, rows);
+      }
+      transpose(columns);
+#pragma GCC unroll 8
+      for (int i = 0; i < rows; ++i) x[p + i] = columns[i];
+    }
+  }
+}
+template <Shape s, class V, class T>
+[[gnu::always_inline]] inline void store_lines(T* b, int64_t ldb, int count, const V* x) {
+  constexpr int lanes = V::lanes;
+  if constexpr (s.side == Side::right) {
+#pragma GCC unroll 10
+    for (int p = 0; p < s.order; ++p) store_partial(b + p * ldb, x[p], count);
+  } else {
+#pragma GCC unroll 10
+    for (int p = 0; p < s.order; p += lanes) {
+      V columns[lanes];
+      const int rows = std::min(lanes, s.order - p);
+#pragma GCC unroll 8
+      for (int i = 0; i < lanes; ++i) columns[i] = x[p + std::min(i, rows - 1)];
+      transpose(columns);
+#pragma GCC unroll 8
+      for (int i = 0; i < lanes; ++i)
+        if (i < count) store_partial(b + p + i * ldb, columns[i], rows);
+    }
+  }
+}
+
+// A new element replaces the old one when no other row needs that any more.
+template <Shape s, int step, class T, class V>
+[[gnu::always_inline]] inline void replace_element(const T (&m)[max_order][max_order], V* x,
+                                                   int64_t line, int64_t lines) {
+  constexpr int row = s.lower ? s.order - 1 - step : step;
+  const V sum = new_element<row_order<T>(s, row), s>(row, m[row], x);
+  if constexpr (s.side == Side::left && s.order == 3 && s.lower && s.plain && row > 0)
+    x[row] = select(lead_columns<V>(line, lines),
+                    new_element<RowOrder{0, false, true}, s>(row, m[row], x), sum);
+  else
+    x[row] = sum;
+}
+
+template <Shape s, class T, int... step>
+[[gnu::always_inline]] inline void multiply_lines(std::integer_sequence<int, step...>,
+                                                  const T (&m)[max_order][max_order], T* b,
+                                                  int64_t ldb, int count, int64_t line,
+                                                  int64_t lines) {
+  Vec<T> x[s.order];
+  load_lines<s>(b, ldb, count, x);
+  (replace_element<s, step>(m, x, line, lines), ...);
+  store_lines<s>(b, ldb, count, x);
+}
+
+template <class T, Shape s>
+void sweep(const T (&m)[max_order][max_order], T* b, int64_t ldb, int64_t lines) {
+  constexpr int lanes = Vec<T>::lanes;
+  const int64_t step = s.side == Side::right ? 1 : ldb;
+  constexpr std::make_integer_sequence<int, s.order> steps;
+  int64_t line = 0;
+  for (; line + lanes <= lines; line += lanes)
+    multiply_lines<s>(steps, m, b + line * step, ldb, lanes, line, lines);
+  if (line < lines)
+    multiply_lines<s>(steps, m, b + line * step, ldb, int(lines - line), line, lines);
+}
+
+template <class T>
+using Sweep = void (*)(const T (&)[max_order][max_order], T*, int64_t, int64_t);
+
+template <class T, bool lower, bool plain, Side side>
+constexpr auto sweeps = []<int... i>(std::integer_sequence<int, i...>) {
+  return std::array<Sweep<T>, max_order>{sweep<T, Shape{i + 1, lower, plain, side}>...};
+}
+(std::make_integer_sequence<int, max_order>{});
+
+template <class T>
+Sweep<T> find_sweep(Shape s) {
+  const auto of_side = [&]<Side side>() {
+    return (s.lower   ? s.plain ? sweeps<T, true, true, side> : sweeps<T, true, false, side>
+              : s.plain ? sweeps<T, false, true, side>
+                      : sweeps<T, false, false, side>)[s.order - 1];
+  };
+  return s.side == Side::left ? of_side.template operator()<Side::left>()
+                              : of_side.template operator()<Side::right>();
+}
+
+}  // namespace
+
+template <class T>
+void trmm_direct(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha, const T* a,
+                 int64_t lda, T* b, int64_t ldb) {
+  if (m < 1 || n < 1) return;
+  if (is_zero(alpha)) return scale(m, n, alpha, b, ldb);
+  const bool left = side == Side::left, unit = diag == Diag::unit;
+  const int64_t order = left ? m : n;
+  if (order > max_order) return;
+
+  const Shape shape{int(order), ((uplo == Uplo::lower) != is_transposed(op)) == left,
+                    unit && is_one(alpha), side};
+  const bool across = is_transposed(op) == left;
+  T triangle[max_order][max_order];
+  for (int i = 0; i < order; ++i)
+    for (int j = shape.lower ? 0 : i; j < (shape.lower ? i + 1 : order); ++j)
+      triangle[i][j] = unit && i == j ? alpha : alpha * (across ? a[j + i * lda] : a[i + j * lda]);
+  find_sweep<T>(shape)(triangle, b, ldb, left ? n : m);
+}
+
+#define INSTANTIATE(p, T)                                                                     \
+  template void trmm_direct(Side, Uplo, Op, Diag, int64_t, int64_t, T, const T*, int64_t, T*, \
+                            int64_t);
+QEL_FOR_SD(INSTANTIATE)
+#undef INSTANTIATE
+
+}  // namespace qel
