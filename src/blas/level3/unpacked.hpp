@@ -25,6 +25,24 @@ template <class T>
 void gemmt_unpacked(Uplo uplo, Op opa, Op opb, int64_t n, int64_t k, T alpha, const T* a,
                     int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc);
 
+// C := alpha * A * B + beta * C or alpha * B * A + beta * C with a symmetric or Hermitian A, of
+// which one triangle is read.
+template <class T, bool hermitian>
+void symm_unpacked(Side side, Uplo uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t lda,
+                   const T* b, int64_t ldb, T beta, T* c, int64_t ldc);
+
+// C := alpha * A * A^H + beta * C, or A^H * A for a transposed op, on one triangle of C.
+template <class T>
+void herk_unpacked(Uplo uplo, Op op, int64_t n, int64_t k, Real<T> alpha, const T* a, int64_t lda,
+                   Real<T> beta, T* c, int64_t ldc);
+
+// SYR2K and HER2K: C := alpha * A * B^T + alpha * B * A^T + beta * C, or A^T * B and B^T * A for a
+// transposed op, on one triangle of C. In the Hermitian update the second alpha is conjugated too.
+template <class T, bool hermitian>
+void rank2k_unpacked(Uplo uplo, Op op, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
+                     const T* b, int64_t ldb, std::conditional_t<hermitian, Real<T>, T> beta, T* c,
+                     int64_t ldc);
+
 // Solves op(A) * X = alpha * B or X * op(A) = alpha * B; X replaces the m by n matrix B.
 template <class T>
 void trsm_unpacked(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha,
