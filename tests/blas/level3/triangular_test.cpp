@@ -1,5 +1,6 @@
 // The templates are not exported, so their source is compiled in.
 #include "blas/level3/trmm_direct.cpp"
+#include "blas/level3/trmm_packed.cpp"
 #include "blas/level3/trsm_recursive.cpp"
 #include "blas/level3/unpacked_gemm.cpp"
 #include "blas/level3/unpacked_triangular.cpp"
@@ -134,6 +135,18 @@ void trmm_full(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T a
                 FullTriangle<const T>{a, side == Side::left ? m : n, lda, uplo}, b, ldb);
 }
 
+template <class T>
+void trmm_from_packed(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha,
+                      const T* a, int64_t lda, T* b, int64_t ldb) {
+  const int64_t order = side == Side::left ? m : n;
+  Array<T> packed(order * (order + 1) / 2);
+  for (int64_t j = 0, at = 0; j < order; ++j)
+    for (int64_t i = uplo == Uplo::upper ? 0 : j; i < (uplo == Uplo::upper ? j + 1 : order); ++i)
+      packed[at++] = a[i + j * lda];
+  trmm_packed(side, op, diag, m, n, alpha, PackedTriangle<const T>{packed.data(), order, uplo}, b,
+              ldb);
+}
+
 TYPED_TEST(Triangular3, multiplies) {
   using T = TypeParam;
   Random random;
@@ -142,11 +155,37 @@ TYPED_TEST(Triangular3, multiplies) {
       for (const T alpha : {T{1}, random.value<T>()}) {
         for (const int64_t order : {1, 2, 3, 8, 13, 37})
           check_multiply<T>(o, order, lines, alpha, trmm_full<T>, random);
-        if constexpr (!Complex<T>)
+        if constexpr (!Complex<T>) {
           for (int64_t order = 1; order <= 10; ++order)
             check_multiply<T>(o, order, lines, alpha, trmm_direct<T>, random);
+          for (const int64_t order : {1, 2, 3, 12, 21})
+            check_multiply<T>(o, order, lines, alpha, trmm_from_packed<T>, random);
+        }
       }
   });
+}
+
+TEST(PackedTriangleBlocks, are_unpacked_with_zeros_and_ones) {
+  constexpr int64_t order = 9;
+  Array<double> packed(order * (order + 1) / 2);
+  for (int64_t i = 0; i < packed.size(); ++i) packed[i] = double(i + 2);
+  for (const Uplo uplo : {Uplo::upper, Uplo::lower})
+    for (const Diag diag : {Diag::non_unit, Diag::unit}) {
+      const PackedTriangle<const double> a{packed.data(), order, uplo};
+      Matrix<double> whole(order, order, order + 1);
+      unpack_block(a, diag, 0, order, 0, order, whole.data(), whole.ld);
+      for (int64_t j = 0; j < order; ++j)
+        for (int64_t i = 0; i < order; ++i)
+          EXPECT_EQ(whole(i, j), i == j && diag == Diag::unit                 ? 1
+                                 : i == j || (i < j) == (uplo == Uplo::upper) ? a(j).at[i]
+                                                                              : 0);
+      EXPECT_TRUE(whole.gaps_intact());
+      const int64_t row = uplo == Uplo::upper ? 0 : 5, column = 5 - row;
+      Matrix<double> beside(4, 4, 4);
+      unpack_block(a, diag, row, 4, column, 4, beside.data(), beside.ld);
+      for (int64_t j = 0; j < 4; ++j)
+        for (int64_t i = 0; i < 4; ++i) EXPECT_EQ(beside(i, j), whole(row + i, column + j));
+    }
 }
 
 }  // namespace
