@@ -6,6 +6,7 @@
 #include "blas/level3/unpacked_triangular.cpp"
 #include "frame/companion.cpp"
 #include "tests/support/arrays.hpp"
+#include "tests/support/memory.hpp"
 #include "tests/support/wide.hpp"
 
 namespace qel::test {
@@ -113,6 +114,79 @@ TYPED_TEST(Triangular3, solves) {
     if (o.side == Side::right)
       check_solve<T>(o, 530 * 8 / sizeof(T), 9, T{1}, trsm_recursive<T>, random);
   });
+}
+
+// Solves x * pivot = b in every line of a left solve.
+template <class T>
+T divide_by_pivot(T b, T pivot) {
+  constexpr int64_t order = 16, lines = 16;
+  Matrix<T> a(order, order, order), x(order, lines, order);
+  for (T& element : a.all) element = T{};
+  for (int64_t i = 0; i < order; ++i) a(i, i) = pivot;
+  for (T& element : x.all) element = b;
+  trsm_recursive(Side::left, Uplo::lower, Op::none, Diag::non_unit, order, lines, T{1}, a.data(),
+                 order, x.data(), order);
+  for (const T& element : x.all) EXPECT_TRUE(same_bits(element, x(0, 0)));
+  return x(0, 0);
+}
+
+TEST(RecursiveSolve, divides_by_pivots_whose_reciprocal_is_not_normal) {
+  EXPECT_EQ(divide_by_pivot(0x1p-129f, 0x1p-130f), 2);
+  EXPECT_EQ(divide_by_pivot(3e-310, 1e-310), 3e-310 / 1e-310);
+  EXPECT_EQ(divide_by_pivot(0x1.8p127f, 0x1.8p127f), 1);
+  const float f = 0x1p127f;
+  EXPECT_TRUE((divide_by_pivot(ComplexFloat{f, 0}, ComplexFloat{f, f}) == ComplexFloat{.5f, -.5f}));
+  const double d = 1.7e308;
+  EXPECT_TRUE(
+      (divide_by_pivot(ComplexDouble{d, 0}, ComplexDouble{d, d}) == ComplexDouble{.5, -.5}));
+}
+
+TYPED_TEST(Triangular3, solves_a_line_alike_among_others) {
+  using T = TypeParam;
+  Random random;
+  for (const Side side : {Side::left, Side::right}) {
+    const Options o{side, Uplo::lower, Op::none, Diag::non_unit};
+    const Matrix<T> a = triangle<T>(o, 40, random);
+    const bool left = side == Side::left;
+    Matrix<T> many(left ? 40 : 24, left ? 24 : 40, 41);
+    random.fill(many);
+    Matrix<T> few = many;
+    trsm_recursive(side, o.uplo, o.op, o.diag, many.rows, many.cols, T{1}, a.data(), a.ld,
+                   many.data(), many.ld);
+    trsm_recursive(side, o.uplo, o.op, o.diag, left ? 40 : 8, left ? 8 : 40, T{1}, a.data(), a.ld,
+                   few.data(), few.ld);
+    for (int64_t line = 0; line < 8; ++line)
+      for (int64_t i = 0; i < 40; ++i)
+        EXPECT_TRUE(left ? same_bits(many(i, line), few(i, line))
+                         : same_bits(many(line, i), few(line, i)));
+  }
+}
+
+TYPED_TEST(Triangular3, solves_without_memory_and_says_so) {
+  using T = TypeParam;
+  Random random;
+  const Options o{Side::left, Uplo::upper, Op::transpose, Diag::non_unit};
+  const std::string warnings = warnings_of([&] {
+    const RefuseAllocation refuse(1);
+    check_solve<T>(o, 20, 9, random.value<T>(), trsm_recursive<T>, random);
+  });
+  EXPECT_NE(warnings.find("TRSM"), std::string::npos);
+}
+
+TYPED_TEST(Triangular3, a_zero_alpha_clears_without_reading) {
+  using T = TypeParam;
+  const Matrix<T> a(9, 9, 9);  // poisoned, like B
+  const auto check = [&](auto clear) {
+    Matrix<T> b(9, 5, 10);
+    clear(Side::left, Uplo::upper, Op::none, Diag::non_unit, 9, 5, -T{}, a.data(), 9, b.data(),
+          b.ld);
+    for (int64_t j = 0; j < 5; ++j)
+      for (int64_t i = 0; i < 9; ++i) EXPECT_TRUE(same_bits(b(i, j), T{}));
+    EXPECT_TRUE(b.gaps_intact());
+  };
+  check(trsm_recursive<T>);
+  check(trsm_unpacked<T>);
+  if constexpr (!Complex<T>) check(trmm_direct<T>);
 }
 
 template <class T, class Multiply>
