@@ -110,24 +110,21 @@ inline auto lead_columns(int64_t column, int64_t columns) {
   return lead != 0;
 }
 
-// `count` lines into registers, element by element, and back. Idle lanes repeat the last line.
+// A vector of lines, element by element, and back.
 template <Shape s, class V, class T>
-[[gnu::always_inline]] inline void load_lines(const T* b, int64_t ldb, int count, V* x) {
+[[gnu::always_inline]] inline void load_lines(const T* b, int64_t ldb, V* x) {
   constexpr int lanes = V::lanes;
-  if constexpr (s.side == Side::right) {
 #pragma GCC unroll 10
-    for (int p = 0; p < s.order; ++p)
-      x[p] = count == lanes ? load<V>(b + p * ldb) : load_repeated<V>(b + p * ldb, count);
-  } else {
-#pragma GCC unroll 10
-    for (int p = 0; p < s.order; p += lanes) {
+  for (int p = 0; p < s.order; p += s.side == Side::right ? 1 : lanes) {
+    if constexpr (s.side == Side::right) {
+      x[p] = load<V>(b + p * ldb);
+    } else {
       V columns[lanes];
       const int rows = std::min(lanes, s.order - p);
 #pragma GCC unroll 8
-      for (int i = 0; i < lanes; ++i) {
-        const T* const at = b + p + std::min(i, count - 1) * ldb;
-        columns[i] = rows == lanes ? load<V>(at) : load_partial<V>(at, rows);
-      }
+      for (int i = 0; i < lanes; ++i)
+        columns[i] =
+            rows == lanes ? load<V>(b + p + i * ldb) : load_partial<V>(b + p + i * ldb, rows);
       transpose(columns);
 #pragma GCC unroll 8
       for (int i = 0; i < rows; ++i) x[p + i] = columns[i];
@@ -135,22 +132,20 @@ template <Shape s, class V, class T>
   }
 }
 template <Shape s, class V, class T>
-[[gnu::always_inline]] inline void store_lines(T* b, int64_t ldb, int count, const V* x) {
+[[gnu::always_inline]] inline void store_lines(T* b, int64_t ldb, const V* x) {
   constexpr int lanes = V::lanes;
-  if constexpr (s.side == Side::right) {
 #pragma GCC unroll 10
-    for (int p = 0; p < s.order; ++p) store_partial(b + p * ldb, x[p], count);
-  } else {
-#pragma GCC unroll 10
-    for (int p = 0; p < s.order; p += lanes) {
+  for (int p = 0; p < s.order; p += s.side == Side::right ? 1 : lanes) {
+    if constexpr (s.side == Side::right) {
+      store(b + p * ldb, x[p]);
+    } else {
       V columns[lanes];
       const int rows = std::min(lanes, s.order - p);
 #pragma GCC unroll 8
       for (int i = 0; i < lanes; ++i) columns[i] = x[p + std::min(i, rows - 1)];
       transpose(columns);
 #pragma GCC unroll 8
-      for (int i = 0; i < lanes; ++i)
-        if (i < count) store_partial(b + p + i * ldb, columns[i], rows);
+      for (int i = 0; i < lanes; ++i) store_partial(b + p + i * ldb, columns[i], rows);
     }
   }
 }
@@ -171,28 +166,24 @@ template <Shape s, int step, class T, class V>
 template <Shape s, class T, int... step>
 [[gnu::always_inline]] inline void multiply_lines(std::integer_sequence<int, step...>,
                                                   const T (&m)[max_order][max_order], T* b,
-                                                  int64_t ldb, int count, int64_t line,
-                                                  int64_t lines) {
+                                                  int64_t ldb, int64_t line, int64_t lines) {
   Vec<T> x[s.order];
-  load_lines<s>(b, ldb, count, x);
+  load_lines<s>(b, ldb, x);
   (replace_element<s, step>(m, x, line, lines), ...);
-  store_lines<s>(b, ldb, count, x);
+  store_lines<s>(b, ldb, x);
 }
 
+// The `count` lines at b, whole vectors of them, of which the first has the number `line` of all.
 template <class T, Shape s>
-void sweep(const T (&m)[max_order][max_order], T* b, int64_t ldb, int64_t lines) {
-  constexpr int lanes = Vec<T>::lanes;
-  const int64_t step = s.side == Side::right ? 1 : ldb;
+void sweep(const T (&m)[max_order][max_order], T* b, int64_t ldb, int64_t count, int64_t line,
+           int64_t lines) {
   constexpr std::make_integer_sequence<int, s.order> steps;
-  int64_t line = 0;
-  for (; line + lanes <= lines; line += lanes)
-    multiply_lines<s>(steps, m, b + line * step, ldb, lanes, line, lines);
-  if (line < lines)
-    multiply_lines<s>(steps, m, b + line * step, ldb, int(lines - line), line, lines);
+  for (int64_t i = 0; i < count; i += Vec<T>::lanes)
+    multiply_lines<s>(steps, m, b + i * (s.side == Side::right ? 1 : ldb), ldb, line + i, lines);
 }
 
 template <class T>
-using Sweep = void (*)(const T (&)[max_order][max_order], T*, int64_t, int64_t);
+using Sweep = void (*)(const T (&)[max_order][max_order], T*, int64_t, int64_t, int64_t, int64_t);
 
 template <class T, bool lower, bool plain, Side side>
 constexpr auto sweeps = []<int... i>(std::integer_sequence<int, i...>) {
@@ -229,7 +220,24 @@ void trmm_direct(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T
   for (int i = 0; i < order; ++i)
     for (int j = shape.lower ? 0 : i; j < (shape.lower ? i + 1 : order); ++j)
       triangle[i][j] = unit && i == j ? alpha : alpha * (across ? a[j + i * lda] : a[i + j * lda]);
-  find_sweep<T>(shape)(triangle, b, ldb, left ? n : m);
+
+  const Sweep<T> sweep = find_sweep<T>(shape);
+  constexpr int64_t lanes = Vec<T>::lanes;
+  const int64_t lines = left ? n : m, whole = lines / lanes * lanes, rest = lines - whole;
+  sweep(triangle, b, ldb, whole, 0, lines);
+  if (rest == 0) return;
+  // The last lines are multiplied in a vector of their own, filled up with copies of the last one.
+  T vector[max_order * lanes];
+  const int64_t step = left ? ldb : 1, position = left ? 1 : ldb, own_step = left ? order : 1,
+                own_position = left ? 1 : lanes;
+  T* const at = b + whole * step;
+  for (int64_t i = 0; i < lanes; ++i)
+    for (int64_t p = 0; p < order; ++p)
+      vector[i * own_step + p * own_position] = at[std::min(i, rest - 1) * step + p * position];
+  sweep(triangle, vector, left ? order : lanes, lanes, whole, lines);
+  for (int64_t i = 0; i < rest; ++i)
+    for (int64_t p = 0; p < order; ++p)
+      at[i * step + p * position] = vector[i * own_step + p * own_position];
 }
 
 #define INSTANTIATE(p, T)                                                                     \

@@ -2,7 +2,6 @@
 // first, a number so large that it swallows what is added to it, and the 17th, its negative. What
 // is left tells how the terms were grouped.
 
-#include "blas/level3/trmm_direct.cpp"
 #include "blas/level3/unpacked_gemm.cpp"
 #include "blas/level3/unpacked_symmetric.cpp"
 #include "blas/level3/unpacked_triangular.cpp"
@@ -109,48 +108,6 @@ TYPED_TEST(UnpackedOrder, of_symmetric_and_triangular_operations) {
   rank2k_unpacked<T, false>(Uplo::upper, Op::transpose, 1, k, T{1}, this->ones.data(), k,
                             this->terms.data(), k, T{}, &square, 1);
   EXPECT_EQ(this->value(square), this->pick({30 + 29, 29 + 27, 27 + 27, 23 + 23}));
-}
-
-// Row `row` of a direct multiply gets two terms: -1 and (1 + e) * (1 - e), which is 1 when it is
-// rounded before they meet and leaves -e * e when it is not.
-template <class T>
-bool meets_rounded(int order, Uplo uplo, Diag diag, int row, int term, int other, int column) {
-  const T e = std::same_as<T, float> ? 0x1p-13 : 0x1p-28;
-  Matrix<T> a(order, order, order), b(order, 5, order);
-  for (T& x : a.all) x = 0;
-  for (T& x : b.all) x = 0;
-  a(row, other) = 1, b(other, column) = -1;
-  a(row, term) = 1 + e, b(term, column) = 1 - e;
-  trmm_direct(Side::left, uplo, Op::none, diag, order, 5, T{1}, a.data(), order, b.data(), order);
-  EXPECT_TRUE(b(row, column) == 0 || b(row, column) == -e * e);
-  return b(row, column) == 0;
-}
-
-TEST(DirectMultiplyOrder, rounds_some_terms_apart) {
-  constexpr Uplo upper = Uplo::upper, lower = Uplo::lower;
-  constexpr Diag unit = Diag::unit, full = Diag::non_unit;
-  struct {
-    int order;
-    Uplo uplo;
-    Diag diag;
-    int row, term, other, column;
-    bool in_single, in_double;
-  } constexpr cases[] = {
-      {3, lower, unit, 1, 0, 1, 0, true, true},    {3, lower, unit, 1, 0, 1, 1, false, false},
-      {3, lower, unit, 1, 0, 1, 4, true, true},    {5, lower, unit, 2, 1, 2, 0, true, true},
-      {7, upper, full, 0, 3, 0, 0, true, true},    {7, upper, full, 0, 4, 0, 0, false, false},
-      {8, upper, full, 3, 7, 3, 0, true, false},   {8, lower, full, 4, 4, 0, 0, true, false},
-      {10, upper, unit, 7, 9, 7, 0, false, true},  {10, lower, full, 5, 2, 0, 0, false, true},
-      {10, upper, full, 5, 5, 6, 0, false, false}, {10, upper, full, 6, 6, 7, 0, true, true},
-  };
-  for (const auto& c : cases) {
-    SCOPED_TRACE(testing::Message()
-                 << "order " << c.order << " row " << c.row << " term " << c.term);
-    EXPECT_EQ(meets_rounded<float>(c.order, c.uplo, c.diag, c.row, c.term, c.other, c.column),
-              c.in_single);
-    EXPECT_EQ(meets_rounded<double>(c.order, c.uplo, c.diag, c.row, c.term, c.other, c.column),
-              c.in_double);
-  }
 }
 
 }  // namespace

@@ -1,0 +1,90 @@
+#pragma once
+
+// Triangular problems with all their options, and the definition that products and solves share.
+
+#include "base/options.hpp"
+#include "tests/support/arrays.hpp"
+#include "tests/support/wide.hpp"
+
+namespace qel::test {
+
+struct Options {
+  Side side;
+  Uplo uplo;
+  Op op;
+  Diag diag;
+};
+
+template <class Work>
+void with_all_options(Work work) {
+  for (const Side side : {Side::left, Side::right})
+    for (const Uplo uplo : {Uplo::upper, Uplo::lower})
+      for (const Op op : {Op::none, Op::transpose, Op::conjugate_transpose})
+        for (const Diag diag : {Diag::non_unit, Diag::unit}) {
+          SCOPED_TRACE(testing::Message() << "side " << int(side) << " uplo " << int(uplo) << " op "
+                                          << int(op) << " diag " << int(diag));
+          work(Options{side, uplo, op, diag});
+        }
+}
+
+// A triangle that a solve does not blow up; everything that must not be read is poisoned.
+template <class T>
+Matrix<T> triangle(const Options& o, int64_t order, Random& random) {
+  Matrix<T> a(order, order, order + 1);
+  for (int64_t j = 0; j < order; ++j)
+    for (int64_t i = 0; i < order; ++i)
+      if (i == j ? o.diag == Diag::non_unit : (i < j) == (o.uplo == Uplo::upper)) {
+        a(i, j) = random.value<T>();
+        const Real<T> size = i == j ? 1 : Real<T>(1) / order;
+        if constexpr (Complex<T>)
+          a(i, j) = {a(i, j).re * size + 2 * (i == j), a(i, j).im * size};
+        else
+          a(i, j) = a(i, j) * size + 2 * (i == j);
+      }
+  return a;
+}
+
+// op(A)(i, j) with its zeros and ones.
+template <class T>
+Wide<T> element(const Options& o, const Matrix<T>& a, int64_t i, int64_t j) {
+  if (i == j && o.diag == Diag::unit) return 1;
+  if (is_transposed(o.op)) std::swap(i, j);
+  if (i != j && (i < j) != (o.uplo == Uplo::upper)) return 0;
+  return wide(is_conjugated(o.op) ? conj(a(i, j)) : a(i, j));
+}
+
+// Whether `product` is alpha times op(A) times `factor`, or the other way round on the right side,
+// to `bound` units of the sum of magnitudes. So TRMM and TRSM have one definition.
+template <class T, class Factor, class Product>
+void expect_product(const Options& o, const Matrix<T>& a, int64_t m, int64_t n, T alpha,
+                    const Factor& factor, const Product& product, long double bound) {
+  const int64_t order = a.rows;
+  for (int64_t j = 0; j < n; ++j)
+    for (int64_t i = 0; i < m; ++i) {
+      Wide<T> sum{};
+      long double size = std::abs(wide(product(i, j)));
+      for (int64_t k = 0; k < order; ++k) {
+        const Wide<T> term =
+            wide(alpha) * (o.side == Side::left ? element(o, a, i, k) * wide(factor(k, j))
+                                                : wide(factor(i, k)) * element(o, a, k, j));
+        sum += term, size += std::abs(term);
+      }
+      ASSERT_LE(distance(product(i, j), sum, size), bound)
+          << m << 'x' << n << " at " << i << ',' << j;
+    }
+}
+
+template <class T, class Multiply>
+void check_multiply(const Options& o, int64_t order, int64_t lines, T alpha, Multiply multiply,
+                    Random& random) {
+  const int64_t m = o.side == Side::left ? order : lines, n = order + lines - m;
+  const Matrix<T> a = triangle<T>(o, order, random);
+  Matrix<T> b(m, n, m + 3);
+  random.fill(b);
+  const Matrix<T> before = b;
+  multiply(o.side, o.uplo, o.op, o.diag, m, n, alpha, a.data(), a.ld, b.data(), b.ld);
+  expect_product(o, a, m, n, alpha, before, b, 8 + order);
+  EXPECT_TRUE(b.gaps_intact());
+}
+
+}  // namespace qel::test
