@@ -1,13 +1,10 @@
-// The templates are not exported, so their source is compiled in.
-#include "blas/level3/trmm_direct.cpp"
-#include "blas/level3/trsm_recursive.cpp"
-#include "blas/level3/unpacked_gemm.cpp"
-#include "blas/level3/unpacked_triangular.cpp"
-#include "frame/companion.cpp"
+#include "blas/level3/unpacked.hpp"
 
 #include <vector>
 
 #include "bench/support.hpp"
+#include "blas/level3/trmm_direct.hpp"
+#include "blas/level3/trsm_recursive.hpp"
 
 namespace qel::bench {
 namespace {
@@ -26,10 +23,10 @@ void trsm(benchmark::State& state) {
                    b.data(), m);
   });
 }
-BENCHMARK(trsm<float>)->ArgsProduct({{4,12,24,64},{1,4,100},{0,1}});
-BENCHMARK(trsm<double>)->ArgsProduct({{4,12,24,64},{1,4,100},{0,1}});
-BENCHMARK(trsm<ComplexFloat>)->ArgsProduct({{4,12,24,64},{1,4,100},{0,1}});
-BENCHMARK(trsm<ComplexDouble>)->ArgsProduct({{4,12,24,64},{1,4,100},{0,1}});
+BENCHMARK(trsm<float>)->ArgsProduct({{4, 12, 24, 64}, {1, 4, 100}, {0, 1}});
+BENCHMARK(trsm<double>)->ArgsProduct({{4, 12, 24, 64}, {1, 4, 100}, {0, 1}});
+BENCHMARK(trsm<ComplexFloat>)->ArgsProduct({{4, 12, 24, 64}, {1, 4, 100}, {0, 1}});
+BENCHMARK(trsm<ComplexDouble>)->ArgsProduct({{4, 12, 24, 64}, {1, 4, 100}, {0, 1}});
 
 template <class T>
 void trmm(benchmark::State& state) {
@@ -39,12 +36,12 @@ void trmm(benchmark::State& state) {
   std::vector<T> a(order * order), b(m * n, T{1});
   for (int64_t i = 0; i < order; ++i) a[i * (order + 1)] = T{1};
   compute<T>(state, flops<T> / 2 * order * order * lines, [&] {
-    trmm_direct(side, Uplo::lower, Op::none, Diag::non_unit, m, n, T{1}, a.data(), order,
-                   b.data(), m);
+    trmm_direct(side, Uplo::lower, Op::none, Diag::non_unit, m, n, T{1}, a.data(), order, b.data(),
+                m);
   });
 }
-BENCHMARK(trmm<float>)->ArgsProduct({{2,4,8,10},{4,40,400},{0,1}});
-BENCHMARK(trmm<double>)->ArgsProduct({{2,4,8,10},{4,40,400},{0,1}});
+BENCHMARK(trmm<float>)->ArgsProduct({{2, 4, 8, 10}, {4, 40, 400}, {0, 1}});
+BENCHMARK(trmm<double>)->ArgsProduct({{2, 4, 8, 10}, {4, 40, 400}, {0, 1}});
 
 }  // namespace
 }  // namespace qel::bench

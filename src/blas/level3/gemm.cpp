@@ -4,6 +4,7 @@
 
 #include "blas/level3/records.hpp"
 #include "blas/level3/scale.hpp"
+#include "blas/level3/unpacked.hpp"
 #include "core_api/mode.hpp"
 #include "kernel_api/gemm.hpp"
 #include "kernel_api/level3.hpp"
@@ -94,10 +95,12 @@ void gemm(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, 
     return;
   }
   switch (pick_road(opa, opb, m, n, k, beta)) {
-    case Road::small_k:
     case Road::six:
-    case Road::no_copy:
+      if constexpr (!Complex<T>) return gemm_six(n, alpha, a, lda, b, ldb, beta, c, ldc);
     case Road::unpacked:
+      return gemm_unpacked(opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+    case Road::small_k:
+    case Road::no_copy:
     case Road::blocked:
       return gemm_blocked(opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   }

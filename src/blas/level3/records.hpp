@@ -26,7 +26,23 @@ inline constexpr int packed_columns = tile_columns<T>;
 
 // ---- operands ----
 
-enum class Operation : uint32_t { gemm, symm, hemm, syrk, herk, syr2k, her2k, trmm, trsm, gemmt };
+// The last four are the products that SYR2K and HER2K consist of, A with B and B with A.
+enum class Operation : uint32_t {
+  gemm,
+  symm,
+  hemm,
+  syrk,
+  herk,
+  syr2k,
+  her2k,
+  trmm,
+  trsm,
+  gemmt,
+  syr2k_ab = 12,
+  syr2k_ba,
+  her2k_ab,
+  her2k_ba
+};
 
 template <class T>
 struct GemmOpDesc {

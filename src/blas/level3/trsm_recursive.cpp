@@ -1,6 +1,7 @@
 #include "blas/level3/trsm_recursive.hpp"
 
 #include "base/export.hpp"
+#include "blas/level3/gemm.hpp"
 #include "blas/level3/scale.hpp"
 #include "blas/level3/trsm_leaf.hpp"
 #include "blas/level3/unpacked.hpp"
@@ -122,7 +123,7 @@ struct Solver {
           solve_blocks(solved, width, triangle, rest, false);
         else
           solve_leaf(solved, width, triangle, rest);
-        subtract_solved(solved, order - i, width, triangle, rest, gemm_unpacked<T>);
+        subtract_solved(solved, order - i, width, triangle, rest, gemm<T>);
       }
     }
   }

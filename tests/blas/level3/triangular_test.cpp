@@ -1,11 +1,8 @@
-// The templates are not exported, so their source is compiled in.
 #include "tests/blas/level3/triangular.hpp"
 
-#include "blas/level3/trmm_packed.cpp"
-#include "blas/level3/trsm_recursive.cpp"
-#include "blas/level3/unpacked_gemm.cpp"
-#include "blas/level3/unpacked_triangular.cpp"
-#include "frame/companion.cpp"
+#include "blas/level3/trmm_packed.hpp"
+#include "blas/level3/trsm_recursive.hpp"
+#include "blas/level3/unpacked.hpp"
 #include "tests/support/memory.hpp"
 
 namespace qel::test {

@@ -1,5 +1,4 @@
-// The templates are not exported, so their source is compiled in.
-#include "blas/level3/trmm_direct.cpp"
+#include "blas/level3/trmm_direct.hpp"
 
 #include "tests/blas/level3/triangular.hpp"
 

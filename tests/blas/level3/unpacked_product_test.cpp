@@ -1,5 +1,4 @@
-// The templates are not exported, so their source is compiled in.
-#include "blas/level3/unpacked_gemm.cpp"
+#include "blas/level3/unpacked.hpp"
 #include "tests/support/arrays.hpp"
 #include "tests/support/wide.hpp"
 

@@ -1,6 +1,4 @@
-// The templates are not exported, so their source is compiled in.
-#include "blas/level3/unpacked_symmetric.cpp"
-
+#include "blas/level3/unpacked.hpp"
 #include "tests/support/arrays.hpp"
 #include "tests/support/wide.hpp"
 
