@@ -9,39 +9,48 @@
 namespace qel::bench {
 namespace {
 
-// Half a multiply-add per element of the square and line. The triangle is the identity, so that
-// solving again and again stays in range.
+// Three columns by updates, and four rows by sums over a transposed A.
 template <class T>
-void trsm(benchmark::State& state) {
+void gemm_narrow(benchmark::State& state) {
+  const int64_t m = state.range(0), n = state.range(1), k = 200;
+  const bool transposed = m < n;
+  std::vector<T> a(m * k, T{1}), b(k * n, T{1}), c(m * n);
+  compute<T>(state, flops<T> * m * n * k, [&] {
+    gemm_unpacked(transposed ? Op::transpose : Op::none, Op::none, m, n, k, T{1}, a.data(),
+                  transposed ? k : m, b.data(), k, T{}, c.data(), m);
+  });
+}
+BENCHMARK(gemm_narrow<double>)->Args({200, 3})->Args({4, 200});
+BENCHMARK(gemm_narrow<ComplexDouble>)->Args({200, 3})->Args({4, 200});
+
+// A triangle of some order with some lines: columns of B for one on the left, rows for one on the
+// right. It is the identity, so that doing it again and again stays in range.
+template <class T, class Work>
+void triangular(benchmark::State& state, Side side, Work work) {
   const int64_t order = state.range(0), lines = state.range(1);
-  const Side side = state.range(2) ? Side::right : Side::left;
   const int64_t m = side == Side::left ? order : lines, n = order + lines - m;
   std::vector<T> a(order * order), b(m * n, T{1});
   for (int64_t i = 0; i < order; ++i) a[i * (order + 1)] = T{1};
   compute<T>(state, flops<T> / 2 * order * order * lines, [&] {
-    trsm_recursive(side, Uplo::lower, Op::none, Diag::non_unit, m, n, T{1}, a.data(), order,
-                   b.data(), m);
+    work(side, Uplo::lower, Op::none, Diag::non_unit, m, n, T{1}, a.data(), order, b.data(), m);
   });
 }
-BENCHMARK(trsm<float>)->ArgsProduct({{4, 12, 24, 64}, {1, 4, 100}, {0, 1}});
-BENCHMARK(trsm<double>)->ArgsProduct({{4, 12, 24, 64}, {1, 4, 100}, {0, 1}});
-BENCHMARK(trsm<ComplexFloat>)->ArgsProduct({{4, 12, 24, 64}, {1, 4, 100}, {0, 1}});
-BENCHMARK(trsm<ComplexDouble>)->ArgsProduct({{4, 12, 24, 64}, {1, 4, 100}, {0, 1}});
+
+template <class T, Side side>
+void trmm(benchmark::State& state) {
+  triangular<T>(state, side, trmm_direct<T>);
+}
+BENCHMARK(trmm<double, Side::left>)->Args({4, 40})->Args({10, 40});
+BENCHMARK(trmm<double, Side::right>)->Args({4, 40})->Args({10, 40});
 
 template <class T>
-void trmm(benchmark::State& state) {
-  const int64_t order = state.range(0), lines = state.range(1);
-  const Side side = state.range(2) ? Side::right : Side::left;
-  const int64_t m = side == Side::left ? order : lines, n = order + lines - m;
-  std::vector<T> a(order * order), b(m * n, T{1});
-  for (int64_t i = 0; i < order; ++i) a[i * (order + 1)] = T{1};
-  compute<T>(state, flops<T> / 2 * order * order * lines, [&] {
-    trmm_direct(side, Uplo::lower, Op::none, Diag::non_unit, m, n, T{1}, a.data(), order, b.data(),
-                m);
-  });
+void trsm(benchmark::State& state) {
+  triangular<T>(state, Side::left, trsm_recursive<T>);
 }
-BENCHMARK(trmm<float>)->ArgsProduct({{2, 4, 8, 10}, {4, 40, 400}, {0, 1}});
-BENCHMARK(trmm<double>)->ArgsProduct({{2, 4, 8, 10}, {4, 40, 400}, {0, 1}});
+BENCHMARK(trsm<float>)->Args({24, 100})->Args({1000, 1000});
+BENCHMARK(trsm<double>)->Args({12, 1})->Args({12, 100})->Args({88, 100})->Args({1000, 1000});
+BENCHMARK(trsm<ComplexFloat>)->Args({12, 100})->Args({1000, 1000});
+BENCHMARK(trsm<ComplexDouble>)->Args({12, 100})->Args({1000, 1000});
 
 }  // namespace
 }  // namespace qel::bench

@@ -1,41 +1,36 @@
 #pragma once
 
+#include "base/options.hpp"
 #include "blas/level3/unpacked_rows.hpp"
 
 namespace qel {
 
 // The orders of the sums over a transposed A. The rows of a column go in pairs from the first one
-// on; a last row without a partner is alone. A transposed B has orders of its own.
+// on; a last row without a partner is alone.
+struct RowSums {
+  SumPlan first, second, lone;
+};
 template <class T>
-struct RowSums;
-template <>
-struct RowSums<double> {
-  static constexpr SumPlan first = plan({2, 4, 16, fused}, {1, 4, 4, separate}),
-                           second = plan({1, 4, 16, separate}, {1, 4, 4, separate}),
-                           lone = plan({4, 4, 16, fused}, {1, 4, 4, separate}),
-                           first_transposed = plan({2, 4, 16, fused}, {1, 4, 4, fused}),
-                           second_transposed = plan({1, 4, 16, 1}, {1, 4, 4, fused}),
-                           lone_transposed = plan({4, 2, 8, fused});
-};
-template <>
-struct RowSums<float> {
-  static constexpr SumPlan first = plan({2, 8, 16, fused}, {1, 8, 8, separate}),
-                           second = plan({1, 8, 16, separate}, {1, 8, 8, separate}),
-                           lone = plan({2, 8, 16, fused}), first_transposed = lone,
-                           second_transposed = plan({1, 8, 16, fused}), lone_transposed = lone;
-};
-template <>
-struct RowSums<ComplexDouble> {
-  static constexpr SumPlan first = plan({1, 2, 4}), second = first, lone = plan({2, 2, 4}),
-                           first_transposed = first, second_transposed = first,
-                           lone_transposed = plan({1, 2, 8});
-};
-template <>
-struct RowSums<ComplexFloat> {
-  static constexpr SumPlan first = plan({1, 4, 8}), second = first, lone = first,
-                           first_transposed = first, second_transposed = first,
-                           lone_transposed = first;
-};
+constexpr RowSums row_sums(bool transposed_b) {
+  if constexpr (std::same_as<T, double>) {
+    return transposed_b ? RowSums{plan({2, 4, 16, fused}, {1, 4, 4, fused}),
+                                  plan({1, 4, 16, 1}, {1, 4, 4, fused}), plan({4, 2, 8, fused})}
+                        : RowSums{plan({2, 4, 16, fused}, {1, 4, 4, separate}),
+                                  plan({1, 4, 16, separate}, {1, 4, 4, separate}),
+                                  plan({4, 4, 16, fused}, {1, 4, 4, separate})};
+  } else if constexpr (std::same_as<T, float>) {
+    const SumPlan lone = plan({2, 8, 16, fused});
+    return transposed_b ? RowSums{lone, plan({1, 8, 16, fused}), lone}
+                        : RowSums{plan({2, 8, 16, fused}, {1, 8, 8, separate}),
+                                  plan({1, 8, 16, separate}, {1, 8, 8, separate}), lone};
+  } else {
+    const SumPlan paired = std::same_as<T, ComplexFloat> ? plan({1, 4, 8}) : plan({1, 2, 4});
+    return {paired, paired,
+            std::same_as<T, ComplexFloat> ? paired
+            : transposed_b                ? plan({1, 2, 8})
+                                          : plan({2, 2, 4})};
+  }
+}
 
 // Column j of op(B).
 template <class T>
@@ -63,21 +58,10 @@ struct ProductColumn {
 
   // C := alpha * (op(A) * b) + beta * C, each element from a finished sum.
   void write_sums(T beta) const {
-    using Sums = RowSums<T>;
-    // A real sum that overwrites C is the same in every row.
-    const bool alike = !Complex<T> && is_zero(beta), plain_b = !is_transposed(opb);
-    for (int64_t i = begin; i < end; ++i) {
-      const int64_t place = i - begin;
-      const bool lone = alike || (i == end - 1 && place % 2 == 0);
-      const T s = plain_b     ? lone        ? sum<Sums::lone>(i)
-                                : place % 2 ? sum<Sums::second>(i)
-                                            : sum<Sums::first>(i)
-                      : alike ? sum<SumPlan{{}, true}>(i)
-                  : lone      ? sum<Sums::lone_transposed>(i)
-                  : place % 2 ? sum<Sums::second_transposed>(i)
-                              : sum<Sums::first_transposed>(i);
-      write_sum(s, alpha, beta, c[i]);
-    }
+    if (is_transposed(opb))
+      write_all<true>(beta);
+    else
+      write_all<false>(beta);
   }
 
  private:
@@ -98,18 +82,42 @@ struct ProductColumn {
     });
   }
 
-  // The element of b leads in complex products. With both operands transposed that of A does, in
-  // single precision and without conjugation not in the last single terms.
-  template <SumPlan order>
-  T sum(int64_t i) const {
-    const Line<T> x{a + i * lda, 1, is_conjugated(opa)};
-    const bool a_leads = opa == Op::transpose && is_transposed(opb),
+  template <bool transposed_b>
+  void write_all(T beta) const {
+    constexpr RowSums order = row_sums<T>(transposed_b);
+    const auto write = [&]<SumPlan order, int count>(int64_t first) {
+      write_rows<order, transposed_b, count>(first, beta);
+    };
+    int64_t i = begin;
+    if constexpr (Complex<T>) {
+      for (; i + 4 <= end; i += 4) write.template operator()<order.first, 4>(i);
+      for (; i + 2 <= end; i += 2) write.template operator()<order.first, 2>(i);
+    } else if (is_zero(beta)) {  // all rows alike
+      constexpr SumPlan alike = transposed_b ? SumPlan{{}, true} : order.lone;
+      for (; i < end; ++i) write.template operator()<alike, 1>(i);
+    } else {
+      for (; i + 2 <= end; i += 2) {
+        write.template operator()<order.first, 1>(i);
+        write.template operator()<order.second, 1>(i + 1);
+      }
+    }
+    if (i < end) write.template operator()<order.lone, 1>(i);
+  }
+
+  // The element of b leads in complex products. With both operands transposed that of A does, but
+  // in the last single terms only in double precision with conjugation.
+  template <SumPlan order, bool transposed_b, int count>
+  void write_rows(int64_t i, T beta) const {
+    const bool a_leads = transposed_b && opa == Op::transpose,
                a_leads_single = a_leads && is_conjugated(opb) && std::same_as<T, ComplexDouble>;
-    return lane_sum<order>(k, T{}, [&]<class V>(int64_t l) {
-      const V of_a = x.template get<V>(l), of_b = b.template get<V>(l);
+    T sums[count] = {};
+    lane_sums<order>(k, sums, [&]<class V>(int64_t l, int s) {
+      const V x = load<V>(a + (i + s) * lda + l), of_a = is_conjugated(opa) ? conj(x) : x,
+              of_b = transposed_b ? b.template get<V>(l) : load<V>(b.at + l);
       return (lanes<V> == 1 ? a_leads_single : a_leads) ? Factors<V>{of_a, of_b}
                                                         : Factors<V>{of_b, of_a};
     });
+    for (int s = 0; s < count; ++s) write_sum(sums[s], alpha, beta, c[i + s]);
   }
 };
 

@@ -98,11 +98,20 @@ inline constexpr SumPlan last_column_in_fours = std::same_as<T, float>
                                                     ? plan({1, 8, 8, fused})
                                                     : plan({1, 4, 4, fused}, true);
 
+// Rows begin to end of one column of C: the columns of A times the column b.
 template <SumPlan order, class T>
-inline T dot(int64_t k, const T* x, const T* y) {
-  return lane_sum<order>(k, T{}, [=]<class V>(int64_t l) {
-    return Factors<V>{load<V>(x + l), load<V>(y + l)};
-  });
+void write_dots(int64_t begin, int64_t end, int64_t k, T alpha, const T* a, int64_t lda, const T* b,
+                T beta, T* c) {
+  const auto write = [&]<int count>(int64_t i) {
+    T sums[count] = {};
+    lane_sums<order>(k, sums, [&]<class V>(int64_t l, int s) {
+      return Factors<V>{load<V>(a + (i + s) * lda + l), load<V>(b + l)};
+    });
+    for (int s = 0; s < count; ++s) write_sum(sums[s], alpha, beta, c[i + s]);
+  };
+  int64_t i = begin;
+  for (; i + 4 <= end; i += 4) write.template operator()<4>(i);
+  for (; i < end; ++i) write.template operator()<1>(i);
 }
 
 // The sums of A transposed times B transposed go in groups of four terms; V holds two columns of B
@@ -157,36 +166,37 @@ template <std::floating_point T>
 void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
               const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   const bool plain_b = !is_transposed(opb);
-  const int64_t inner = plain_b ? 1 : ldb, outer = plain_b ? ldb : 1, paired = n / 2 * 2;
+  const int64_t paired = n / 2 * 2, inner = plain_b ? 1 : ldb, outer = plain_b ? ldb : 1;
+  const T* const last_b = b + paired * outer;
+  T* const last_c = c + paired * ldc;
   if (!is_transposed(opa)) {
     if (!is_one(beta)) scale(m, n, beta, c, ldc);
     for (int64_t j = 0; j < paired; j += 2)
       ColumnUpdate<2, T>{m, alpha, a, lda, b + j * outer, inner, outer, c + j * ldc, ldc}.add_all(
           k);
     if (paired < n)
-      ColumnUpdate<1, T>{m, alpha, a, lda, b + paired * outer, inner, outer, c + paired * ldc, ldc}
-          .add_all(k);
-    return;
-  }
-  using Plans = RowSums<T>;
-  for (int64_t j = 0; j < paired; j += 2)
-    for (int64_t i = 0; i < m; ++i) {
-      const T* x = a + i * lda;
-      const T* y = b + j * outer;
-      const Vec<T, 2> sums =
-          plain_b ? Vec<T, 2>{{dot<Plans::first>(k, x, y), dot<Plans::second>(k, x, y + ldb)}}
-                  : GroupedSum<Vec<T, 2>, T>{x, y, ldb}.of_pair(k);
-      write_sum(sums[0], alpha, beta, c[i + j * ldc]);
-      write_sum(sums[1], alpha, beta, c[i + (j + 1) * ldc]);
+      ColumnUpdate<1, T>{m, alpha, a, lda, last_b, inner, outer, last_c, ldc}.add_all(k);
+  } else if (plain_b) {
+    constexpr RowSums order = row_sums<T>(false);
+    for (int64_t j = 0; j < paired; j += 2) {
+      write_dots<order.first>(0, m, k, alpha, a, lda, b + j * ldb, beta, c + j * ldc);
+      write_dots<order.second>(0, m, k, alpha, a, lda, b + (j + 1) * ldb, beta, c + (j + 1) * ldc);
     }
-  if (paired == n) return;
-  for (int64_t i = 0; i < m; ++i) {
-    const T* x = a + i * lda;
-    const T* y = b + paired * outer;
-    const T sum = !plain_b        ? GroupedSum<T, T>{x, y, ldb}.of_last(k)
-                  : i < m / 4 * 4 ? dot<last_column_in_fours<T>>(k, x, y)
-                                  : dot<Plans::lone>(k, x, y);
-    write_sum(sum, alpha, beta, c[i + paired * ldc]);
+    if (paired < n) {
+      const int64_t in_fours = m / 4 * 4;
+      write_dots<last_column_in_fours<T>>(0, in_fours, k, alpha, a, lda, last_b, beta, last_c);
+      write_dots<order.lone>(in_fours, m, k, alpha, a, lda, last_b, beta, last_c);
+    }
+  } else {
+    for (int64_t i = 0; i < m; ++i) {
+      for (int64_t j = 0; j < paired; j += 2) {
+        const auto sums = GroupedSum<Vec<T, 2>, T>{a + i * lda, b + j, ldb}.of_pair(k);
+        write_sum(sums[0], alpha, beta, c[i + j * ldc]);
+        write_sum(sums[1], alpha, beta, c[i + (j + 1) * ldc]);
+      }
+      if (paired < n)
+        write_sum(GroupedSum<T, T>{a + i * lda, last_b, ldb}.of_last(k), alpha, beta, last_c[i]);
+    }
   }
 }
 

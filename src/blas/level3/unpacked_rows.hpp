@@ -32,12 +32,14 @@ struct Line {
   template <class V>
   V get(int64_t i) const {
     V x;
-    if (lanes<V> == 1 || step == 1) {
-      x = load<V>(at + i * step);
+    if constexpr (lanes<V> == 1) {
+      x = at[i * step];
+    } else if (step == 1) {
+      x = load<V>(at + i);
     } else {
-      T each[lanes<V>];
-      for (int lane = 0; lane < lanes<V>; ++lane) each[lane] = at[(i + lane) * step];
-      x = load<V>(each);
+      constexpr int parts = V::reals / V::lanes;
+      const Real<T>* const from = reinterpret_cast<const Real<T>*>(at + i * step);
+      for (int r = 0; r < V::reals; ++r) x.v[r] = from[r / parts * step * parts + r % parts];
     }
     return conjugated ? conj(x) : x;
   }
