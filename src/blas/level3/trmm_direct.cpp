@@ -31,53 +31,57 @@ struct RowOrder {
 
 constexpr unsigned terms(auto... p) { return ((1u << p) | ... | 0u); }
 
+constexpr bool within(int first, int x, int last) { return first <= x && x <= last; }
+
+constexpr RowOrder double_row_order(int k, bool lower, bool plain, int r) {
+  if (!plain && !lower) {
+    if (k < 7) return {};
+    const unsigned separate = within(0, r, 2) ? terms(3) : k >= 9 && within(4, r, 6) ? terms(7) : 0;
+    return {separate, r == 1 || r == 5, false};
+  }
+  if (!plain) return {k >= 9 && within(4, r, 6) ? terms(r - 3) : 0, false, false};
+  if (!lower) {
+    if (k < 9) return {};
+    if (r < 4) return {terms(4, 5), false, false};
+    if (r == k - 3) return {terms(k - 2, k - 1), false, false};
+    return {within(k - 5, r, k - 2) ? terms(k - 1) : 0, false, false};
+  }
+  if (k == 4) return {0, false, within(1, r, 2)};
+  if (k == 6) return {0, false, within(3, r, 4)};
+  const int first = k == 5 ? 1 : k == 10 ? 5 : k - 4;
+  if (!within(first, r, first + 3)) return {};
+  return {r > first ? terms(r - first) : 0, false, true};
+}
+
+constexpr RowOrder single_row_order(int k, bool lower, bool plain, int r) {
+  if (!plain && !lower) {
+    const unsigned third = within(0, r, 2) ? terms(3) : 0;
+    if (k >= 8) return {third | (r < 7 ? terms(7) : 0), r == 5, false};
+    return {k >= 6 ? third : 0, false, false};
+  }
+  if (!plain) {
+    if (k == 6) return {within(3, r, 5) ? terms(r - 2) : 0, false, false};
+    constexpr unsigned of_seven[] = {0, 0, terms(1), terms(1, 2), terms(2, 3), terms(3), terms(4)};
+    if (k == 7) return {of_seven[r], false, false};
+    if (k < 8 || !within(1, r, 7)) return {};
+    return {r < 5 ? terms(r) : terms(r - 4, r), k == 8 && r == 3, false};
+  }
+  if (!lower) return {k < 9 || r > 3 ? 0 : r < 3 ? terms(4, 5) : terms(5), false, false};
+  if (k == 4) return {0, false, within(1, r, 2)};
+  if (k <= 8) {
+    const int first = k == 5 ? 1 : 2;
+    if (!within(first, r, first + 3)) return {0, false, k == 8 && r > 5};
+    return {r > first ? terms(r - first) : 0, false, true};
+  }
+  if (!within(1, r, 8)) return {};
+  return {r == 1 ? 0 : r < 6 ? terms(r - 1) : terms(r - 5, r - 1), false, true};
+}
+
 template <class T>
 constexpr RowOrder row_order(Shape s, int row) {
-  const int k = s.order, r = row;
-  const auto within = [r](int first, int last) { return first <= r && r <= last; };
-  if (s.side == Side::right || k < 4) return {};
-  if (std::same_as<T, double>) {
-    if (!s.plain && !s.lower) {
-      const bool second = k >= 9 && within(4, 6);
-      if (k >= 7) return {within(0, 2) ? terms(3) : second ? terms(7) : 0, r == 1 || r == 5, false};
-    } else if (!s.plain) {
-      if (k >= 9 && within(4, 6)) return {terms(r - 3), false, false};
-    } else if (!s.lower) {
-      if (k >= 9 && within(0, 3)) return {terms(4, 5), false, false};
-      if (k >= 9 && r == k - 3) return {terms(k - 2, k - 1), false, false};
-      if (k >= 9 && within(k - 5, k - 2)) return {terms(k - 1), false, false};
-    } else {
-      if (k == 4) return {0, false, within(1, 2)};
-      if (k == 6) return {0, false, within(3, 4)};
-      const int first = k == 5 ? 1 : k == 10 ? 5 : k - 4;
-      if (within(first, first + 3)) return {r > first ? terms(r - first) : 0, false, true};
-    }
-  } else {
-    if (!s.plain && !s.lower) {
-      const unsigned third = within(0, 2) ? terms(3) : 0;
-      if (k >= 8) return {third | (r < 7 ? terms(7) : 0), r == 5, false};
-      if (k >= 6) return {third, false, false};
-    } else if (!s.plain) {
-      if (k == 6 && within(3, 5)) return {terms(r - 2), false, false};
-      constexpr unsigned of_seven[] = {0,           0,        terms(1), terms(1, 2),
-                                       terms(2, 3), terms(3), terms(4)};
-      if (k == 7) return {of_seven[r], false, false};
-      if (k >= 8 && within(1, 4)) return {terms(r), k == 8 && r == 3, false};
-      if (k >= 8 && within(5, 7)) return {terms(r - 4, r), false, false};
-    } else if (!s.lower) {
-      if (k >= 9 && within(0, 3)) return {r < 3 ? terms(4, 5) : terms(5), false, false};
-    } else {
-      if (k == 4) return {0, false, within(1, 2)};
-      if (k <= 8) {
-        const int first = k == 5 ? 1 : 2;
-        if (within(first, first + 3)) return {r > first ? terms(r - first) : 0, false, true};
-        return {0, false, k == 8 && within(6, 7)};
-      }
-      if (within(1, 5)) return {r > 1 ? terms(r - 1) : 0, false, true};
-      if (within(6, 8)) return {terms(r - 5, r - 1), false, true};
-    }
-  }
-  return {};
+  if (s.side == Side::right || s.order < 4) return {};
+  return std::same_as<T, double> ? double_row_order(s.order, s.lower, s.plain, row)
+                                 : single_row_order(s.order, s.lower, s.plain, row);
 }
 
 // Row `row` of M times the line x; V holds one element of several lines.
@@ -191,15 +195,29 @@ constexpr auto sweeps = []<int... i>(std::integer_sequence<int, i...>) {
 }
 (std::make_integer_sequence<int, max_order>{});
 
-template <class T>
-Sweep<T> find_sweep(Shape s) {
-  const auto of_side = [&]<Side side>() {
-    return (s.lower   ? s.plain ? sweeps<T, true, true, side> : sweeps<T, true, false, side>
-              : s.plain ? sweeps<T, false, true, side>
-                      : sweeps<T, false, false, side>)[s.order - 1];
+template <class T, Side side>
+Sweep<T> find_sweep(int64_t order, bool lower, bool plain) {
+  if (lower) return (plain ? sweeps<T, true, true, side> : sweeps<T, true, false, side>)[order - 1];
+  return (plain ? sweeps<T, false, true, side> : sweeps<T, false, false, side>)[order - 1];
+}
+
+// The last lines, fewer than a vector of them, in an array of the same shape that is filled up with
+// copies of the last one.
+template <class T, class Multiply>
+void multiply_rest(Side side, int64_t order, int64_t lines, T* b, int64_t ldb,
+                   const Multiply& multiply) {
+  constexpr int64_t lanes = Vec<T>::lanes;
+  const bool left = side == Side::left;
+  const int64_t ld = left ? order : lanes;
+  T all[max_order * lanes];
+  const auto at = [left](T* x, int64_t ldx, int64_t line, int64_t p) -> T& {
+    return left ? x[p + line * ldx] : x[line + p * ldx];
   };
-  return s.side == Side::left ? of_side.template operator()<Side::left>()
-                              : of_side.template operator()<Side::right>();
+  for (int64_t i = 0; i < lanes; ++i)
+    for (int64_t p = 0; p < order; ++p) at(all, ld, i, p) = at(b, ldb, std::min(i, lines - 1), p);
+  multiply(all, ld);
+  for (int64_t i = 0; i < lines; ++i)
+    for (int64_t p = 0; p < order; ++p) at(b, ldb, i, p) = at(all, ld, i, p);
 }
 
 }  // namespace
@@ -213,31 +231,23 @@ void trmm_direct(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T
   const int64_t order = left ? m : n;
   if (order > max_order) return;
 
-  const Shape shape{int(order), ((uplo == Uplo::lower) != is_transposed(op)) == left,
-                    unit && is_one(alpha), side};
-  const bool across = is_transposed(op) == left;
+  // M is lower, and its element (i, j) stored at (j, i).
+  const bool lower = ((uplo == Uplo::lower) != is_transposed(op)) == left,
+             across = is_transposed(op) == left;
   T triangle[max_order][max_order];
-  for (int i = 0; i < order; ++i)
-    for (int j = shape.lower ? 0 : i; j < (shape.lower ? i + 1 : order); ++j)
+  for (int64_t i = 0; i < order; ++i)
+    for (int64_t j = lower ? 0 : i; j < (lower ? i + 1 : order); ++j)
       triangle[i][j] = unit && i == j ? alpha : alpha * (across ? a[j + i * lda] : a[i + j * lda]);
 
-  const Sweep<T> sweep = find_sweep<T>(shape);
+  const bool plain = unit && is_one(alpha);
+  const Sweep<T> sweep = left ? find_sweep<T, Side::left>(order, lower, plain)
+                              : find_sweep<T, Side::right>(order, lower, plain);
   constexpr int64_t lanes = Vec<T>::lanes;
-  const int64_t lines = left ? n : m, whole = lines / lanes * lanes, rest = lines - whole;
+  const int64_t lines = left ? n : m, whole = lines / lanes * lanes;
   sweep(triangle, b, ldb, whole, 0, lines);
-  if (rest == 0) return;
-  // The last lines are multiplied in a vector of their own, filled up with copies of the last one.
-  T vector[max_order * lanes];
-  const int64_t step = left ? ldb : 1, position = left ? 1 : ldb, own_step = left ? order : 1,
-                own_position = left ? 1 : lanes;
-  T* const at = b + whole * step;
-  for (int64_t i = 0; i < lanes; ++i)
-    for (int64_t p = 0; p < order; ++p)
-      vector[i * own_step + p * own_position] = at[std::min(i, rest - 1) * step + p * position];
-  sweep(triangle, vector, left ? order : lanes, lanes, whole, lines);
-  for (int64_t i = 0; i < rest; ++i)
-    for (int64_t p = 0; p < order; ++p)
-      at[i * step + p * position] = vector[i * own_step + p * own_position];
+  if (whole < lines)
+    multiply_rest(side, order, lines - whole, b + whole * (left ? ldb : 1), ldb,
+                  [&](T* all, int64_t ld) { sweep(triangle, all, ld, lanes, whole, lines); });
 }
 
 #define INSTANTIATE(p, T)                                                                     \

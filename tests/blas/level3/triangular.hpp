@@ -79,7 +79,7 @@ void check_multiply(const Options& o, int64_t order, int64_t lines, T alpha, Mul
                     Random& random) {
   const int64_t m = o.side == Side::left ? order : lines, n = order + lines - m;
   const Matrix<T> a = triangle<T>(o, order, random);
-  Matrix<T> b(m, n, m + 3);
+  Matrix<T> b(m, n, m + order % 3);
   random.fill(b);
   const Matrix<T> before = b;
   multiply(o.side, o.uplo, o.op, o.diag, m, n, alpha, a.data(), a.ld, b.data(), b.ld);

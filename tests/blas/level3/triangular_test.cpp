@@ -19,7 +19,7 @@ void check_solve(const Options& o, int64_t order, int64_t lines, T alpha, Solve 
                  Random& random) {
   const int64_t m = o.side == Side::left ? order : lines, n = order + lines - m;
   const Matrix<T> a = triangle<T>(o, order, random);
-  Matrix<T> b(m, n, m + 3);
+  Matrix<T> b(m, n, m + order % 3);
   random.fill(b);
   Matrix<T> right_side = b;
   for (int64_t j = 0; j < n; ++j)

@@ -15,7 +15,7 @@ TYPED_TEST(DirectMultiply, equals_the_definition) {
   Random random;
   with_all_options([&](const Options& o) {
     for (int64_t order = 1; order <= 10; ++order)
-      for (const int64_t lines : {1, 3, 4, 8, 13})
+      for (const int64_t lines : {1, 3, 4, 6, 13})
         for (const T alpha : {T{1}, random.value<T>()})
           check_multiply<T>(o, order, lines, alpha, trmm_direct<T>, random);
   });
