@@ -23,6 +23,19 @@ void gemm_narrow(benchmark::State& state) {
 BENCHMARK(gemm_narrow<double>)->Args({200, 3})->Args({4, 200});
 BENCHMARK(gemm_narrow<ComplexDouble>)->Args({200, 3})->Args({4, 200});
 
+// The largest square that the entry points hand over.
+template <class T>
+void symm(benchmark::State& state) {
+  const int64_t n = state.range(0);
+  std::vector<T> a(n * n, T{1}), b(n * n, T{1}), c(n * n);
+  compute<T>(state, flops<T> * n * n * n, [&] {
+    symm_unpacked<T, false>(Side::left, Uplo::lower, n, n, T{1}, a.data(), n, b.data(), n, T{},
+                            c.data(), n);
+  });
+}
+BENCHMARK(symm<double>)->Arg(7);
+BENCHMARK(symm<ComplexDouble>)->Arg(9);
+
 // A triangle of some order with some lines: columns of B for one on the left, rows for one on the
 // right. It is the identity, so that doing it again and again stays in range.
 template <class T, class Work>

@@ -4,8 +4,8 @@
 #include <array>
 
 #include "base/export.hpp"
+#include "blas/level3/columns.hpp"
 #include "blas/level3/scale.hpp"
-#include "simd/transpose.hpp"
 
 namespace qel {
 namespace {
@@ -114,46 +114,6 @@ inline auto lead_columns(int64_t column, int64_t columns) {
   return lead != 0;
 }
 
-// A vector of lines, element by element, and back.
-template <Shape s, class V, class T>
-[[gnu::always_inline]] inline void load_lines(const T* b, int64_t ldb, V* x) {
-  constexpr int lanes = V::lanes;
-#pragma GCC unroll 10
-  for (int p = 0; p < s.order; p += s.side == Side::right ? 1 : lanes) {
-    if constexpr (s.side == Side::right) {
-      x[p] = load<V>(b + p * ldb);
-    } else {
-      V columns[lanes];
-      const int rows = std::min(lanes, s.order - p);
-#pragma GCC unroll 8
-      for (int i = 0; i < lanes; ++i)
-        columns[i] =
-            rows == lanes ? load<V>(b + p + i * ldb) : load_partial<V>(b + p + i * ldb, rows);
-      transpose(columns);
-#pragma GCC unroll 8
-      for (int i = 0; i < rows; ++i) x[p + i] = columns[i];
-    }
-  }
-}
-template <Shape s, class V, class T>
-[[gnu::always_inline]] inline void store_lines(T* b, int64_t ldb, const V* x) {
-  constexpr int lanes = V::lanes;
-#pragma GCC unroll 10
-  for (int p = 0; p < s.order; p += s.side == Side::right ? 1 : lanes) {
-    if constexpr (s.side == Side::right) {
-      store(b + p * ldb, x[p]);
-    } else {
-      V columns[lanes];
-      const int rows = std::min(lanes, s.order - p);
-#pragma GCC unroll 8
-      for (int i = 0; i < lanes; ++i) columns[i] = x[p + std::min(i, rows - 1)];
-      transpose(columns);
-#pragma GCC unroll 8
-      for (int i = 0; i < lanes; ++i) store_partial(b + p + i * ldb, columns[i], rows);
-    }
-  }
-}
-
 // A new element replaces the old one when no other row needs that any more.
 template <Shape s, int step, class T, class V>
 [[gnu::always_inline]] inline void replace_element(const T (&m)[max_order][max_order], V* x,
@@ -171,10 +131,17 @@ template <Shape s, class T, int... step>
 [[gnu::always_inline]] inline void multiply_lines(std::integer_sequence<int, step...>,
                                                   const T (&m)[max_order][max_order], T* b,
                                                   int64_t ldb, int64_t line, int64_t lines) {
-  Vec<T> x[s.order];
-  load_lines<s>(b, ldb, x);
+  using V = Vec<T>;
+  V x[s.order];
+  if constexpr (s.side == Side::left)
+    load_columns(s.order, b, ldb, V::lanes, x);
+  else
+    ((x[step] = load<V>(b + step * ldb)), ...);
   (replace_element<s, step>(m, x, line, lines), ...);
-  store_lines<s>(b, ldb, x);
+  if constexpr (s.side == Side::left)
+    store_columns(s.order, b, ldb, V::lanes, x);
+  else
+    (store(b + step * ldb, x[step]), ...);
 }
 
 // The `count` lines at b, whole vectors of them, of which the first has the number `line` of all.

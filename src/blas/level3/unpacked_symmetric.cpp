@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "base/export.hpp"
+#include "blas/level3/columns.hpp"
 #include "blas/level3/scale.hpp"
 #include "blas/level3/unpacked.hpp"
 #include "blas/level3/unpacked_rows.hpp"
@@ -35,11 +36,6 @@ template <class T>
 T real_multiple(Real<T> factor, T x) {
   return {factor * x.re, factor * x.im};
 }
-// factor * x + y in both parts.
-template <class T>
-T fma_parts(Real<T> factor, T x, T y) {
-  return {fma(factor, x.re, y.re), fma(factor, x.im, y.im)};
-}
 
 // ---- SYMM and HEMM ----
 
@@ -62,22 +58,58 @@ struct SymmetricProduct {
     return hermitian ? conj(a[j + i * lda]) : a[j + i * lda];
   }
 
-  // beta * old + diagonal * x + rest, where a zero beta does not read the old element.
-  T finish(T diagonal, T x, const T& old, T rest) const {
+  // beta * old + diagonal * x + rest; a zero beta takes nothing from the old element.
+  template <class V>
+  V finish(T diagonal, V x, V old, V rest) const {
     const bool clear = is_zero(beta);
-    if constexpr (!Complex<T>)
-      return (clear ? x * diagonal : fma(beta, old, x * diagonal)) + rest;
-    else if constexpr (hermitian)
-      return clear ? fma_parts(diagonal.re, x, rest)
-                   : fma_parts(diagonal.re, x, scaled(old, beta)) + rest;
-    else
-      return (clear ? mul(diagonal, x) : scaled(old, beta) + mul(diagonal, x)) + rest;
+    if constexpr (hermitian) {
+      const V factor = splat<V>(T{diagonal.re, diagonal.re});
+      return clear ? fma(factor, x, rest) : fma(factor, x, scaled(old, splat<V>(beta))) + rest;
+    } else {
+      const V product = mul(splat<V>(diagonal), x);
+      if (clear) return product + rest;
+      if constexpr (Complex<T>)
+        return (scaled(old, splat<V>(beta)) + product) + rest;
+      else
+        return fma(splat<V>(beta), old, product) + rest;
+    }
   }
 
-  // A stored element serves its own row and, mirrored, the row that is finished with it.
-  void left() const {
+  // A stored element serves its own row and, mirrored, the row that is finished with it. Small
+  // orders run on several columns at once; row i of B and C is x[i] and y[i].
+  static constexpr int small_order = 10;
+  void left_small() const {
+    using V = Vec<T>;
+    constexpr int lanes = V::lanes, round = sum_order<T>.stages[Complex<T> ? 0 : 1].step;
     // These orders add one term after the other, and nothing where there is no term.
     const bool single = Complex<T> && m >= 3 && m <= 5;
+    V x[small_order], y[small_order] = {};
+    for (int64_t j = 0; j < n; j += lanes) {
+      const int columns = std::min<int64_t>(lanes, n - j);
+      load_columns(m, b + j * ldb, ldb, columns, x);
+      if (!is_zero(beta)) load_columns(m, c + j * ldc, ldc, columns, y);
+      for (int done = 0; done < m; ++done) {
+        const int i = uplo == Uplo::upper ? done : m - 1 - done;
+        const Rows known = beside_diagonal(uplo, i, m);
+        const T* const stored = a + i * lda;
+        const V factor = scaled(x[i], splat<V>(alpha));
+        const auto term = [&](int64_t taken) {
+          const int64_t k = known.begin + taken;
+          const V element = splat<V>(stored[k]);
+          y[k] = add_product<true>(y[k], factor, element);
+          return Factors<V>{x[k], hermitian ? conj(element) : element};
+        };
+        const int64_t whole = single ? 0 : known.count() / round * round;
+        const V sum = sum_across<lanes, V>(whole, known.count(), term);
+        const bool alone = single && known.count() == 0;
+        y[i] = finish(stored[i], factor, y[i], alone ? V{} : scaled(sum, splat<V>(alpha)));
+      }
+      store_columns(m, c + j * ldc, ldc, columns, y);
+    }
+  }
+
+  // The same column by column, for any order.
+  void left() const {
     for (int64_t j = 0; j < n; ++j) {
       const T* const x = b + j * ldb;
       T* const y = c + j * ldc;
@@ -87,10 +119,9 @@ struct SymmetricProduct {
         const T factor = scaled(x[i], alpha);
         const Line<T> stored{a + known.begin + i * lda, 1, hermitian};
         update(known.count(), factor, stored.at, y + known.begin, led_rows<T>(known.count()));
-        const T sum = single ? dot<SumPlan{}>(known.count(), x + known.begin, stored)
-                             : dot<sum_order<T>>(known.count(), x + known.begin, stored);
-        const bool alone = single && known.count() == 0;
-        y[i] = finish(a[i + i * lda], factor, y[i], alone ? T{} : scaled(sum, alpha));
+        const T sum = dot<sum_order<T>>(known.count(), x + known.begin, stored);
+        const T old = is_zero(beta) ? T{} : y[i];
+        y[i] = finish(a[i + i * lda], factor, old, scaled(sum, alpha));
       }
     }
   }
@@ -163,7 +194,10 @@ void symm_unpacked(Side side, Uplo uplo, int64_t m, int64_t n, T alpha, const T*
   if (m < 1 || n < 1 || (is_zero(alpha) && is_one(beta))) return;
   if (is_zero(alpha)) return scale(m, n, beta, c, ldc);
   const SymmetricProduct<T, hermitian> product{uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc};
-  side == Side::left ? product.left() : product.right();
+  if (side == Side::right)
+    product.right();
+  else
+    m <= product.small_order ? product.left_small() : product.left();
 }
 
 template <class T>
@@ -173,7 +207,7 @@ void herk_unpacked(Uplo uplo, Op op, int64_t n, int64_t k, Real<T> alpha, const 
   if (n < 1 || (is_one(beta) && (is_zero(alpha) || k == 0))) return;
   const auto write = [&](T& old, T sum) {
     const T product = real_multiple(alpha, sum);
-    old = is_zero(beta) ? product : fma_parts(beta, old, product);
+    old = is_zero(beta) ? product : fma(T{beta, beta}, old, product);
   };
   for (int64_t j = 0; j < n; ++j) {
     const TriangleColumn<T, true> column(uplo, n, j, c, ldc);
@@ -204,7 +238,7 @@ void rank2k_unpacked(Uplo uplo, Op op, int64_t n, int64_t k, T alpha, const T* a
   const auto write = [&](T& old, T first, T second) {
     if constexpr (hermitian) {
       const T product = scaled(first, alpha), other = scaled(second, conj(alpha));
-      old = (is_zero(beta) ? product : fma_parts(beta, old, product)) + other;
+      old = (is_zero(beta) ? product : fma(T{beta, beta}, old, product)) + other;
     } else if (Complex<T> || uplo == Uplo::upper || is_zero(beta)) {
       write_sum(first + second, alpha, beta, old);
     } else if constexpr (!Complex<T>) {

@@ -1,0 +1,72 @@
+#pragma once
+
+// Several columns side by side in registers, one to a lane: what is computed for one column runs on
+// all of them with the same roundings.
+
+#include <algorithm>
+
+#include "simd/lane_sum.hpp"
+#include "simd/transpose.hpp"
+
+namespace qel {
+
+// x[i] gets row i of `columns` columns; idle lanes repeat the last one.
+template <class V, class T>
+[[gnu::always_inline]] inline void load_columns(int rows, const T* b, int64_t ldb, int columns,
+                                                V* x) {
+  constexpr int lanes = V::lanes;
+#pragma GCC unroll 10
+  for (int p = 0; p < rows; p += lanes) {
+    V each[lanes];
+    const int left = std::min(lanes, rows - p);
+#pragma GCC unroll 8
+    for (int i = 0; i < lanes; ++i) {
+      const T* const at = b + p + std::min(i, columns - 1) * ldb;
+      each[i] = left == lanes ? load<V>(at) : load_partial<V>(at, left);
+    }
+    transpose(each);
+#pragma GCC unroll 8
+    for (int i = 0; i < lanes; ++i)
+      if (i < left) x[p + i] = each[i];
+  }
+}
+template <class V, class T>
+[[gnu::always_inline]] inline void store_columns(int rows, T* b, int64_t ldb, int columns,
+                                                 const V* x) {
+  constexpr int lanes = V::lanes;
+#pragma GCC unroll 10
+  for (int p = 0; p < rows; p += lanes) {
+    V each[lanes];
+    const int left = std::min(lanes, rows - p);
+#pragma GCC unroll 8
+    for (int i = 0; i < lanes; ++i) each[i] = x[p + std::min(i, left - 1)];
+    transpose(each);
+#pragma GCC unroll 8
+    for (int i = 0; i < lanes; ++i)
+      if (i < columns) store_partial(b + p + i * ldb, each[i], left);
+  }
+}
+
+// The sum of n terms as lane_sum forms it with one accumulator: the first `whole` terms go to
+// `parts` partial sums in turn, the others follow one by one.
+template <int parts, class V, class Term>
+inline V sum_across(int64_t whole, int64_t n, const Term& term) {
+  V part[parts] = {};
+  for (int64_t i = 0; i < whole; i += parts)
+#pragma GCC unroll 8
+    for (int p = 0; p < parts; ++p) {
+      const Factors<V> f = term(i + p);
+      part[p] = add_product<true>(part[p], f.lead, f.other);
+    }
+#pragma GCC unroll 3
+  for (int half = parts / 2; half > 0; half /= 2)
+#pragma GCC unroll 4
+    for (int p = 0; p < half; ++p) part[p] = part[p] + part[p + half];
+  for (int64_t i = whole; i < n; ++i) {
+    const Factors<V> f = term(i);
+    part[0] = add_product<false>(part[0], f.lead, f.other);
+  }
+  return part[0];
+}
+
+}  // namespace qel
