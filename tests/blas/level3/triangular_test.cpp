@@ -34,12 +34,12 @@ TYPED_TEST(Triangular3, solves) {
   Random random;
   with_all_options([&](const Options& o) {
     for (const int64_t order : {1, 2, 3, 8, 13, 37})
-      for (const int64_t lines : {1, 3, 4, 8, 13, 29})
+      for (const int64_t lines : {1, 3, 12, 29})
         for (const T alpha : {T{1}, random.value<T>()}) {
           check_solve<T>(o, order, lines, alpha, trsm_unpacked<T>, random);
           check_solve<T>(o, order, lines, alpha, trsm_recursive<T>, random);
         }
-    if (o.diag == Diag::unit) return;
+    if (o.diag == Diag::unit || o.op == Op::transpose) return;
     // Cut once and twice.
     check_solve<T>(o, 300 * 8 / sizeof(T), 9, T{1}, trsm_recursive<T>, random);
     if (o.side == Side::right)

@@ -71,6 +71,30 @@ TYPED_TEST(UnpackedProduct, equals_the_definition) {
         }
 }
 
+TYPED_TEST(UnpackedProduct, of_six_by_six_real_matrices) {
+  using T = TypeParam;
+  if constexpr (!Complex<T>) {
+    Random random;
+    for (int64_t n = 1; n <= 7; ++n)
+      for (const T beta : {T{0}, random.value<T>()}) {
+        const Operand<T> a(Op::none, 6, 6, random), b(Op::none, 6, n, random);
+        const T alpha = random.value<T>();
+        Matrix<T> c(6, n, 8);
+        if (!is_zero(beta)) random.fill(c);
+        const Matrix<T> before = c;
+        gemm_six(n, alpha, a.stored.data(), a.stored.ld, b.stored.data(), b.stored.ld, beta,
+                 c.data(), c.ld);
+        for (int64_t j = 0; j < n; ++j)
+          for (int64_t i = 0; i < 6; ++i) {
+            long double size;
+            const auto want = element(a, b, 6, alpha, beta, before(i, j), i, j, size);
+            EXPECT_LE(distance(c(i, j), want, size), 4) << n << " at " << i << ',' << j;
+          }
+        EXPECT_TRUE(c.gaps_intact());
+      }
+  }
+}
+
 TYPED_TEST(UnpackedProduct, on_a_triangle_leaves_the_other_one) {
   using T = TypeParam;
   Random random;
