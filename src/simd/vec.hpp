@@ -53,6 +53,12 @@ template <class V, class T>
 inline V splat(T a) {
   if constexpr (lanes<V> == 1) {
     return a;
+  } else if constexpr (std::same_as<T, ComplexFloat>) {  // as one number: a single broadcast
+    typedef int64_t Wholes __attribute__((vector_size(sizeof(V))));
+    return {(typename V::Native)(__builtin_bit_cast(int64_t, a) - Wholes{})};
+  } else if constexpr (std::same_as<T, ComplexDouble> && sizeof(V) == 32) {
+    const __m128d half = {a.re, a.im};
+    return {(typename V::Native)_mm256_set_m128d(half, half)};
   } else if constexpr (Complex<T>) {
     V x;
     for (int i = 0; i < V::reals; i += 2) x.v[i] = a.re, x.v[i + 1] = a.im;
@@ -108,6 +114,10 @@ inline V load_partial(const T* p, int64_t count) {
 // infinity and raise an exception that no element of the result explains. count is at least 1.
 template <class V, class T>
 inline V load_repeated(const T* p, int64_t count) {
+  if constexpr (V::lanes == 2) {
+    if (count < 2) return splat<V>(*p);
+    return load<V>(p);
+  }
   const auto mask = detail::first_lanes<T, V::lanes>(count);
   return {mask ? load_partial<V>(p, count).v : splat<V>(*p).v};
 }
