@@ -2,8 +2,10 @@
 
 #include <immintrin.h>
 
+#include "blas/level3/no_copy.hpp"
 #include "blas/level3/records.hpp"
 #include "blas/level3/scale.hpp"
+#include "blas/level3/small_k.hpp"
 #include "blas/level3/unpacked.hpp"
 #include "core_api/mode.hpp"
 #include "kernel_api/gemm.hpp"
@@ -65,9 +67,7 @@ template <class T>
 Road pick_road(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T beta) {
   if (core::is_strict()) return Road::blocked;
   if constexpr (Complex<T>) {
-    const auto from_to = [](int64_t low, int64_t x, int64_t high) { return low <= x && x <= high; };
-    if (from_to(3, m, 10) && from_to(3, n, 10) && from_to(1, k, 10) && is_one(beta))
-      return Road::small_k;
+    if (small_k_serves(m, n, k, beta)) return Road::small_k;
   } else if (std::same_as<T, float> || exceptions_are_masked()) {
     if (no_copy_serves(opa, opb, m, n, k, beta))
       return m == 6 && k == 6 && opa == Op::none && opb == Op::none ? Road::six : Road::no_copy;
@@ -95,12 +95,16 @@ void gemm(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, 
     return;
   }
   switch (pick_road(opa, opb, m, n, k, beta)) {
+    case Road::small_k:
+      if constexpr (Complex<T>)
+        return gemm_small_k(opa, opb, m, n, k, alpha, a, lda, b, ldb, c, ldc);
     case Road::six:
       if constexpr (!Complex<T>) return gemm_six(n, alpha, a, lda, b, ldb, beta, c, ldc);
+    case Road::no_copy:
+      if constexpr (!Complex<T>)
+        return gemm_no_copy(opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
     case Road::unpacked:
       return gemm_unpacked(opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-    case Road::small_k:
-    case Road::no_copy:
     case Road::blocked:
       return gemm_blocked(opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   }

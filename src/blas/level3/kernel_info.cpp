@@ -2,6 +2,7 @@
 
 #include "blas/level3/driver.hpp"
 #include "blas/level3/fallback.hpp"
+#include "blas/level3/no_copy.hpp"
 #include "blas/level3/scale.hpp"
 #include "blas/level3/triangle.hpp"
 #include "core_api/mode.hpp"
@@ -52,6 +53,16 @@ void multiply_triangle_block(const T*, Matrix a, Matrix b, const T* beta, Matrix
                              const int64_t* d) {
   multiply_triangle(upper, hermitian, c->rows, c->cols, a->rows, elements<T>(a), elements<T>(b),
                     !is_zero(*beta), strict, elements<T>(c), c->ld, *d);
+}
+
+template <class T>
+int32_t no_copy_driver(GemmOpDesc<T>* op, Matrix a, Matrix b, Matrix c, gemm_bufs*,
+                       const kernel_info<T>*) {
+  constexpr uint32_t either = GemmMatDesc::transposed | GemmMatDesc::conjugate_transposed;
+  const auto form = [](Matrix x) { return x->flags & either ? Op::transpose : Op::none; };
+  gemm_no_copy(form(a), form(b), c->rows, c->cols, a->cols, op->alpha, elements<T>(a), a->ld,
+               elements<T>(b), b->ld, op->beta, elements<T>(c), c->ld);
+  return 0;
 }
 
 // ---- choosing them ----
@@ -135,6 +146,13 @@ void initialize_kernel_info(const GemmOpDesc<T>* op, const GemmMatDesc* a, const
 
   const bool hermitian = Complex<T> && (op->op == Operation::herk || op->op == Operation::her2k);
   switch (op->op) {
+    case Operation::gemm:
+      if constexpr (!Complex<T>)
+        if (blocking.mode == blk_info::no_copy) {
+          info->pack_a = info->pack_b = nullptr;
+          info->driver = no_copy_driver<T>;
+        }
+      break;
     case Operation::syrk:
     case Operation::herk:
     case Operation::syr2k:

@@ -8,6 +8,7 @@
 #include "base/dispatch.hpp"
 #include "base/options.hpp"
 #include "blas/level3/scale.hpp"
+#include "blas/level3/unpacked.hpp"
 #include "simd/transpose.hpp"
 
 namespace qel {
@@ -177,6 +178,8 @@ void gemm_no_copy(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, cons
     return;
   }
   const bool ta = is_transposed(opa), tb = is_transposed(opb);
+  if (std::same_as<T, float> && ta && !tb && m <= 3 && n <= 15 && m * n <= 31)
+    return gemm_unpacked(opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   const int64_t terms = tb ? 96 : ta && std::same_as<T, double> ? 192 : no_copy::longest;
   const int64_t columns = ta ? 96 : 48;
   for (int64_t p = 0, kb; p < k; p += kb, beta = 1) {
