@@ -23,5 +23,37 @@ GEMV(d, double, N)->Arg(16)->Arg(4096);
 GEMV(d, double, T)->Arg(16)->Arg(4096);
 GEMV(z, ComplexDouble, N)->Arg(4096);
 
+// One triangle is read once.
+void dsymv(benchmark::State& state) {
+  const int64_t n = state.range(0), one = 1;
+  const double alpha = 1, beta = 1;
+  std::vector<double> a(n * n), x(n), y(n);
+  read(state, double(n * (n + 1) / 2 * sizeof(double)), [&] {
+    qel_blas_avx2_xdsymv("L", &n, &alpha, a.data(), &n, x.data(), &one, &beta, y.data(), &one);
+  });
+}
+BENCHMARK(dsymv)->Arg(16)->Arg(6000);
+
+// The least that a solution takes: each element follows from the one before.
+Probe chain_of_divisions() {
+  constexpr int length = 1000;
+  double x = 1, factor = 0.5, divisor = 2;
+  benchmark::DoNotOptimize(factor);
+  benchmark::DoNotOptimize(divisor);
+  const double begin = now();
+  for (int i = 0; i < length; ++i) x = __builtin_fma(-x, factor, 1) / divisor;
+  benchmark::DoNotOptimize(x);
+  return {now() - begin, length};
+}
+void dtrsv(benchmark::State& state) {
+  const int64_t n = state.range(0), one = 1;
+  std::vector<double> a(n * n, 0.3), right_side(n, 0.7), x(n);
+  measure(state, n, "G/s", chain_of_divisions, [&] {
+    std::copy(right_side.begin(), right_side.end(), x.begin());
+    qel_blas_avx2_xdtrsv("L", "N", "N", &n, a.data(), &n, x.data(), &one);
+  });
+}
+BENCHMARK(dtrsv)->Arg(8)->Arg(32);
+
 }  // namespace
 }  // namespace qel::bench

@@ -19,4 +19,17 @@ inline bool usable(const void* block, const char* routine) {
   return block || !qel_serv_check_ptr_and_warn(block, routine);
 }
 
+// Work memory for n elements until the end of the scope. `data` is null for none, and when it was
+// refused; that has been warned of in the routine's name.
+template <class T>
+struct Work {
+  Work(int64_t n, size_t alignment, const char* routine)
+      : data(n ? static_cast<T*>(qel_serv_allocate(n * sizeof(T), alignment)) : nullptr) {
+    if (n) usable(data, routine);
+  }
+  ~Work() { qel_serv_deallocate(data); }
+  Work(const Work&) = delete;
+  T* const data;
+};
+
 }  // namespace qel::core

@@ -2,12 +2,64 @@
 
 #include "kernel_api/function.hpp"
 
-#define GEMV(p, T)                                                                         \
-  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##gemv, const char* trans, const int64_t* m, \
-                      const int64_t* n, const T* alpha, const T* a, const int64_t* lda,    \
+// ---- products and solutions ----
+
+#define GENERAL(p, A, T)                                                                  \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##p##gemv, const char* trans, const int64_t* m, \
+                      const int64_t* n, const T* alpha, const A* a, const int64_t* lda,   \
                       const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy)
-QEL_FOR_SDCZ(GEMV)
-#undef GEMV
+GENERAL(xs, float, float)
+GENERAL(xd, double, double)
+GENERAL(xc, ComplexFloat, ComplexFloat)
+GENERAL(xz, ComplexDouble, ComplexDouble)
+GENERAL(sc, float, ComplexFloat)
+GENERAL(dz, double, ComplexDouble)
+#undef GENERAL
+
+#define TWO_PRODUCTS(name, T)                                                                 \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##name, const int64_t* m, const int64_t* n,         \
+                      const T* alpha, const T* a, const int64_t* lda, const T* x1,            \
+                      const int64_t* incx1, const T* x2, const int64_t* incx2, const T* beta, \
+                      T* y1, const int64_t* incy1, T* y2, const int64_t* incy2)
+TWO_PRODUCTS(sgem2vu, float)
+TWO_PRODUCTS(dgem2vu, double)
+TWO_PRODUCTS(cgem2vc, ComplexFloat)
+TWO_PRODUCTS(zgem2vc, ComplexDouble)
+#undef TWO_PRODUCTS
+
+#define SYMMETRIC(name, T)                                                            \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##name, const char* uplo, const int64_t* n, \
+                      const T* alpha, const T* a, const int64_t* lda, const T* x,     \
+                      const int64_t* incx, const T* beta, T* y, const int64_t* incy)
+SYMMETRIC(xssymv, float)
+SYMMETRIC(xdsymv, double)
+SYMMETRIC(chemv, ComplexFloat)
+SYMMETRIC(zhemv, ComplexDouble)
+#undef SYMMETRIC
+
+// One thread's part of SYMV: the columns `first` to `last`, counted from 1, on contiguous vectors.
+// `overwrite` other than 0: y need not be set before.
+#define SYMMETRIC_PART(p, T)                                                                     \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##symv_kernel, const char* uplo, const int64_t* n, \
+                      const int64_t* first, const int64_t* last, const T* alpha, const T* a,     \
+                      const int64_t* lda, const T* x, const int64_t* overwrite, T* y)
+QEL_FOR_SD(SYMMETRIC_PART)
+#undef SYMMETRIC_PART
+
+// The in_thread form computes k of the n elements; xs is a contiguous copy of the incoming ones.
+#define TRIANGULAR(p, T)                                                                        \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##trmv, const char* uplo, const char* trans,      \
+                      const char* diag, const int64_t* n, const T* a, const int64_t* lda, T* x, \
+                      const int64_t* incx)                                                      \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##trmv_in_thread, const char* uplo,               \
+                      const char* trans, const char* diag, const int64_t* n, const T* a,        \
+                      const int64_t* lda, T* x, const int64_t* incx, const int64_t* k,          \
+                      const T* xs)                                                              \
+  QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##trsv, const char* uplo, const char* trans,      \
+                      const char* diag, const int64_t* n, const T* a, const int64_t* lda, T* x, \
+                      const int64_t* incx)
+QEL_FOR_SDCZ(TRIANGULAR)
+#undef TRIANGULAR
 
 // ---- updates of rank 1 and 2; those in a thread see `offset` more rows than columns ----
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "blas/level1/sum.hpp"
+#include "blas/level2/rows.hpp"
 #include "simd/lane_sum.hpp"
 
 namespace qel {
@@ -21,22 +22,12 @@ inline void in_groups(int64_t n, const Body& body) {
   if (n > j) body.template operator()<1>(j);
 }
 
-// Calls body<V>(i) for rows 0 to m: whole registers, then half a register, then single rows.
-template <class T, class Body>
-inline void in_registers(int64_t m, const Body& body) {
-  constexpr int whole = Vec<T>::lanes, half = whole / 2;
-  int64_t i = 0;
-  for (; m - i >= whole; i += whole) body.template operator()<Vec<T>>(i);
-  if (half > 1 && m - i >= half) body.template operator()<Pack<T, half>>(i), i += half;
-  for (; i < m; ++i) body.template operator()<T>(i);
-}
-
 // y += A * t for C columns, added to every y_i in ascending order.
 template <int C, class T>
 inline void add_columns(int64_t m, const T* a, int64_t lda, const T (&t)[C], T* y) {
   T factor[C];  // a copy that y cannot overlap stays in registers
   std::copy(t, t + C, factor);
-  in_registers<T>(m, [&]<class V>(int64_t i) {
+  in_rows(y, 0, m, [&]<class V>(int64_t i) {
     V sum = load<V>(y + i);
 #pragma GCC unroll 8
     for (int c = 0; c < C; ++c)
@@ -60,6 +51,81 @@ inline void sum_columns(int64_t m, const T* a, int64_t lda, const T* x, T (&sums
   if (i < m) add([&](const T* p) { return load_partial<V>(p, m - i); });
 #pragma GCC unroll 8
   for (int c = 0; c < C; ++c) sums[c] = sum_neighbours(sum[c]);
+}
+
+namespace detail {
+template <class V, class T>
+inline V load_rows(const T* p, int64_t rows) {
+  if constexpr (lanes<V> == 1)
+    return *p;
+  else
+    return load_up_to<V>(p, rows);
+}
+template <class V, class T>
+inline void store_rows(T* p, V x, int64_t rows) {
+  if constexpr (lanes<V> == 1)
+    *p = x;
+  else
+    store_partial(p, x, rows);
+}
+}  // namespace detail
+
+// One register of rows serves two products with C columns: y := update(y, their elements), and
+// sum[c] += the conjugate of a(i, c) times x_i. The `ahead` columns of the next pass are fetched
+// meanwhile: with two products to form, the processor does not look far enough ahead by itself.
+template <int C, int ahead = C, bool x_leads = true, class V, class T, class Update>
+inline void both_products(const T* a, int64_t lda, const T* x, T* y, V* sum, Update update,
+                          int64_t rows = lanes<V>) {
+  V column[C];
+#pragma GCC unroll 4
+  for (int c = 0; c < C; ++c) {
+    column[c] = detail::load_rows<V>(a + c * lda, rows);
+    __builtin_prefetch(a + (ahead + c) * lda, 0, 2);
+  }
+  const V element = detail::load_rows<V>(x, rows);
+  detail::store_rows(y, update(detail::load_rows<V>(y, rows), column), rows);
+#pragma GCC unroll 4
+  for (int c = 0; c < C; ++c)
+    sum[c] = x_leads ? add_product<true>(sum[c], element, conj(column[c]))
+                     : add_product<true>(sum[c], conj(column[c]), element);
+}
+
+// Calls rows(i, sum, count) for m rows of a real matrix, the last ones in the first lanes.
+template <int C, std::floating_point T, class Rows>
+inline void sum_in_lanes(int64_t m, Vec<T> (&sum)[C], Rows rows) {
+  constexpr int width = Vec<T>::lanes;
+  Vec<T> own[C];  // what no store of `rows` can reach stays in registers
+#pragma GCC unroll 8
+  for (int c = 0; c < C; ++c) own[c] = sum[c];
+  int64_t i = 0;
+  for (; m - i >= width; i += width) rows(i, own, width);
+  if (i < m) rows(i, own, m - i);
+#pragma GCC unroll 8
+  for (int c = 0; c < C; ++c) sum[c] = own[c];
+}
+
+// Calls rows(i, sum) for m rows of a complex matrix: whole steps in lanes that are then added up,
+// the others one by one. A step is a register, for a single column two.
+template <int C, Complex T, class Rows>
+inline void sum_in_lanes(int64_t m, T (&sum)[C], Rows rows) {
+  constexpr int width = Vec<T>::lanes, step = C == 1 ? 2 * width : width;
+  int64_t i = 0;
+  if (m >= step) {
+    Vec<T> lane_sum[C];
+    for (int c = 0; c < C; ++c) lane_sum[c] = first_lane<Vec<T>>(sum[c]);
+    for (; i < m / step * step; i += width) rows(i, lane_sum);
+    for (int c = 0; c < C; ++c) sum[c] = sum_halves(lane_sum[c]);
+  }
+  for (; i < m; ++i) rows(i, sum);
+}
+
+// ((0+1)+(2+3)) + ((4+5)+(6+7))
+template <std::floating_point T, int N>
+inline T sum_pairs(Vec<T, N> a) {
+  if constexpr (N == 4)
+    return (a[0] + a[1]) + (a[2] + a[3]);
+  else
+    return ((a[0] + a[1]) + (a[2] + a[3])) + ((a[4] + a[5]) + (a[6] + a[7]));
 }
 
 }  // namespace qel

@@ -4,22 +4,25 @@
 
 #include <algorithm>
 
+#include "blas/level1/map.hpp"
 #include "blas/level2/columns.hpp"
 #include "blas/level2/strided.hpp"
 
 namespace qel {
 
-// y := y * beta. Zero clears without reading, one leaves alone.
+// y := y * beta. Zero clears without reading, one leaves alone. Which factor leads shows in complex
+// results only.
 template <class T>
-void apply_beta(int64_t n, T beta, T* y, int64_t incy) {
+void apply_beta(int64_t n, T beta, T* y, int64_t incy, bool beta_leads = false) {
   if (is_one(beta)) return;
-  if (incy == 1) {
-    in_registers<T>(n, [&]<class V>(int64_t i) {
-      store(y + i, is_zero(beta) ? V{} : mul(load<V>(y + i), splat<V>(beta)));
-    });
-  } else {
-    for (int64_t i = 0; i < n; ++i) y[i * incy] = is_zero(beta) ? T{} : mul(y[i * incy], beta);
-  }
+  const bool clear = is_zero(beta);
+  map(
+      n,
+      [=]<class V>(V& y) {
+        const V factor = splat<V>(beta);
+        y = clear ? V{} : beta_leads ? mul(factor, y) : mul(y, factor);
+      },
+      strided(y, n, incy));
 }
 
 namespace detail {
@@ -55,7 +58,7 @@ struct ColumnOrder<ComplexDouble> {
 };
 
 template <SumPlan order, bool conjugated, int C, class T>
-void sum_columns(int64_t m, const T* a, int64_t lda, const T* x, T (&sums)[C]) {
+void sum_by_plan(int64_t m, const T* a, int64_t lda, const T* x, T (&sums)[C]) {
   lane_sums<order>(m, sums, [&]<class V>(int64_t i, int c) {
     const V element = load<V>(a + i + c * lda);
     return Factors<V>{load<V>(x + i), conjugated ? conj(element) : element};
@@ -70,13 +73,13 @@ void add_transposed(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, cons
     T sums[C] = {};
     const T* columns = a + j * lda;
     if constexpr (!Complex<T>)
-      qel::sum_columns(m, columns, lda, x, sums);
+      sum_columns(m, columns, lda, x, sums);
     else if constexpr (C > 1)
-      sum_columns<ColumnOrder<T>::grouped, conjugated>(m, columns, lda, x, sums);
+      sum_by_plan<ColumnOrder<T>::grouped, conjugated>(m, columns, lda, x, sums);
     else if (whole)
-      sum_columns<ColumnOrder<T>::last, conjugated>(m, columns, lda, x, sums);
+      sum_by_plan<ColumnOrder<T>::last, conjugated>(m, columns, lda, x, sums);
     else
-      sum_columns<ColumnOrder<T>::last_of_block, conjugated>(m, columns, lda, x, sums);
+      sum_by_plan<ColumnOrder<T>::last_of_block, conjugated>(m, columns, lda, x, sums);
     for (int c = 0; c < C; ++c) {
       T& to = y[(j + c) * incy];
       to = whole ? add_product<true>(to, alpha, sums[c]) : add_product<true>(to, sums[c], alpha);
@@ -91,10 +94,10 @@ void gemv(Op op, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T
           T beta, T* y, int64_t incy) {
   if (m <= 0 || n <= 0 || (is_zero(alpha) && is_one(beta))) return;
   const bool plain = op == Op::none;
-  x = start(x, plain ? n : m, incx);
-  y = start(y, plain ? m : n, incy);
   apply_beta(plain ? m : n, beta, y, incy);
   if (is_zero(alpha)) return;
+  x = start(x, plain ? n : m, incx);
+  y = start(y, plain ? m : n, incy);
 
   const bool whole = plain ? incy == 1 : incx == 1 && (incy == 1 || !Complex<T>);
   const int64_t block = whole ? m : detail::row_block<T>;

@@ -1,28 +1,42 @@
 #include "base/options.hpp"
 #include "kernel_api/level2.hpp"
 #include "tests/blas/level2/support.hpp"
+#include "tests/support/memory.hpp"
 
 namespace qel::test {
 namespace {
 
-template <class T>
+// Precisions of the matrix and of the vectors.
+template <class Element, class Vectors>
+struct Case {
+  using A = Element;
+  using T = Vectors;
+};
+template <class Types>
 constexpr auto gemv = nullptr;
-#define GEMV_OF(p, T) \
+#define GEMV(p, A, T) \
   template <>         \
-  constexpr auto gemv<T> = qel_blas_avx2_x##p##gemv;
-QEL_FOR_SDCZ(GEMV_OF)
+  constexpr auto gemv<Case<A, T>> = qel_blas_avx2_##p##gemv;
+GEMV(xs, float, float)
+GEMV(xd, double, double)
+GEMV(xc, ComplexFloat, ComplexFloat)
+GEMV(xz, ComplexDouble, ComplexDouble)
+GEMV(sc, float, ComplexFloat)
+GEMV(dz, double, ComplexDouble)
 
 template <class T>
 class Gemv : public testing::Test {};
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
-TYPED_TEST_SUITE(Gemv, Precisions);
+using Cases = testing::Types<Case<float, float>, Case<double, double>,
+                             Case<ComplexFloat, ComplexFloat>, Case<ComplexDouble, ComplexDouble>,
+                             Case<float, ComplexFloat>, Case<double, ComplexDouble>>;
+TYPED_TEST_SUITE(Gemv, Cases);
 
-template <class T>
+template <class Types, class T>
 void compare(char trans, int64_t m, int64_t n, int64_t incx, int64_t incy, T alpha, T beta) {
   Random random(m + n);
   const Op op = decode_op(trans, Op::conjugate_transpose);
   const bool plain = op == Op::none;
-  Matrix<T> a(m, n, m + 3);
+  Matrix<typename Types::A> a(m, n, m + 3);
   random.fill(a);
   Vector<T> x(plain ? n : m, incx, random), y(plain ? m : n, incy);
   if (!is_zero(beta)) y = Vector<T>(y.n, incy, random);
@@ -33,14 +47,14 @@ void compare(char trans, int64_t m, int64_t n, int64_t incx, int64_t incy, T alp
     for (int64_t k = 0; k < x.n; ++k)
       want[i].add(wide(alpha) * wide(plain ? a(i, k) : a(k, i), is_conjugated(op)) * wide(x[k]));
   }
-  call(gemv<T>, trans, m, n, alpha, a.data(), a.ld, x.data(), incx, beta, y.data(), incy);
+  call(gemv<Types>, trans, m, n, alpha, a.data(), a.ld, x.data(), incx, beta, y.data(), incy);
   expect_close(y, want, x.n,
                std::string{trans} + ' ' + std::to_string(m) + 'x' + std::to_string(n) +
                    " incx=" + std::to_string(incx) + " incy=" + std::to_string(incy));
 }
 
 TYPED_TEST(Gemv, multiplies_in_every_shape_and_stride) {
-  using T = TypeParam;
+  using T = typename TypeParam::T;
   Random random;
   const T alpha = random.value<T>(), beta = random.value<T>();
   const struct {
@@ -48,26 +62,88 @@ TYPED_TEST(Gemv, multiplies_in_every_shape_and_stride) {
   } shapes[] = {{1, 1}, {3, 2}, {4, 5}, {9, 7}, {33, 6}, {100, 3}, {7, 130}, {513, 5}, {1001, 3}};
   const struct { int64_t x, y; } strides[] = {{1, 1}, {2, 1}, {1, 3}, {-1, 1}, {1, -1}, {-3, -2}};
   for (auto [m, n] : shapes)
-    for (auto [incx, incy] : strides)
+    for (const auto& [incx, incy] : strides)
       for (char trans : {'N', 't', 'X'}) {
-        compare<T>(trans, m, n, incx, incy, alpha, beta);
-        compare<T>(trans, m, n, incx, incy, T{1}, T{0});
+        compare<TypeParam>(trans, m, n, incx, incy, alpha, beta);
+        compare<TypeParam>(trans, m, n, incx, incy, T{1}, T{0});
       }
 }
 
+TEST(GemvMixed, goes_on_without_memory) {
+  for (int refused : {1, 2})
+    for (char trans : {'N', 'T'}) {
+      const std::string warnings = warnings_of([&] {
+        const RefuseAllocation refuse(refused);
+        compare<Case<double, ComplexDouble>>(trans, 33, 13, 1, 1, ComplexDouble{2, 1}, {1, 3});
+      });
+      EXPECT_NE(warnings.find("DZGEMV"), std::string::npos);
+      const RefuseAllocation refuse(refused);
+      compare<Case<float, ComplexFloat>>(trans, 33, 15, 2, -1, ComplexFloat{2, 1}, {1, 3});
+    }
+  EXPECT_EQ(qel_core_live_blocks(), 0);
+}
+
 TYPED_TEST(Gemv, reads_only_what_the_scalars_ask_for) {
-  using T = TypeParam;
-  const T* const nothing = nullptr;
+  using T = typename TypeParam::T;
+  const typename TypeParam::A* const no_matrix = nullptr;
+  const T* const no_vector = nullptr;
   for (int64_t inc : {1, -2}) {
     Vector<T> y(11, inc);
     const Vector<T> poisoned = y;
-    call(gemv<T>, 'N', 11, 0, T{2}, nothing, 11, nothing, 1, T{0}, y.data(), inc);
-    call(gemv<T>, 'N', 11, 3, T{0}, nothing, 11, nothing, 1, T{1}, y.data(), inc);
+    call(gemv<TypeParam>, 'N', 11, 0, T{2}, no_matrix, 11, no_vector, 1, T{0}, y.data(), inc);
+    call(gemv<TypeParam>, 'N', 11, 3, T{0}, no_matrix, 11, no_vector, 1, T{1}, y.data(), inc);
     EXPECT_TRUE(y == poisoned);
-    call(gemv<T>, 'N', 11, 3, -T{0}, nothing, 11, nothing, 1, -T{0}, y.data(), inc);
+    call(gemv<TypeParam>, 'N', 11, 3, -T{0}, no_matrix, 11, no_vector, 1, -T{0}, y.data(), inc);
     for (int64_t i = 0; i < 11; ++i) EXPECT_TRUE(same_bits(y[i], T{}));
     EXPECT_TRUE(y.gaps_intact());
   }
+}
+
+template <class T>
+constexpr auto gem2v = nullptr;
+template <>
+constexpr auto gem2v<float> = qel_blas_avx2_sgem2vu;
+template <>
+constexpr auto gem2v<double> = qel_blas_avx2_dgem2vu;
+template <>
+constexpr auto gem2v<ComplexFloat> = qel_blas_avx2_cgem2vc;
+template <>
+constexpr auto gem2v<ComplexDouble> = qel_blas_avx2_zgem2vc;
+
+template <class T>
+class Gem2v : public testing::Test {};
+using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
+TYPED_TEST_SUITE(Gem2v, Precisions);
+
+TYPED_TEST(Gem2v, forms_both_products) {
+  using T = TypeParam;
+  const struct { int64_t m, n; } shapes[] = {{1, 1}, {3, 7}, {8, 4}, {13, 6}, {70, 5}, {5, 200}};
+  const int64_t strides[][4] = {{1, 1, 1, 1}, {1, 1, 1, -1}, {-2, 3, 2, 1}};
+  Random random;
+  for (auto [m, n] : shapes)
+    for (const auto& [incx1, incx2, incy1, incy2] : strides)
+      for (T beta : {T{0}, random.value<T>()}) {
+        Matrix<T> a(m, n, m + 1);
+        random.fill(a);
+        const T alpha = random.value<T>();
+        Vector<T> x1(n, incx1, random), x2(m, incx2, random), y1(m, incy1), y2(n, incy2);
+        if (!is_zero(beta)) y1 = Vector<T>(m, incy1, random), y2 = Vector<T>(n, incy2, random);
+        std::vector<Sum<T>> want1(m), want2(n);
+        if (!is_zero(beta)) {
+          for (int64_t i = 0; i < m; ++i) want1[i].add(wide(beta) * wide(y1[i]));
+          for (int64_t j = 0; j < n; ++j) want2[j].add(wide(beta) * wide(y2[j]));
+        }
+        for (int64_t j = 0; j < n; ++j)
+          for (int64_t i = 0; i < m; ++i) {
+            want1[i].add(wide(alpha) * wide(a(i, j)) * wide(x1[j]));
+            want2[j].add(wide(alpha) * wide(conj(a(i, j))) * wide(x2[i]));
+          }
+        call(gem2v<T>, m, n, alpha, a.data(), a.ld, x1.data(), incx1, x2.data(), incx2, beta,
+             y1.data(), incy1, y2.data(), incy2);
+        const std::string what = std::to_string(m) + 'x' + std::to_string(n);
+        expect_close(y1, want1, n, what + ", first");
+        expect_close(y2, want2, m, what + ", second");
+      }
 }
 
 // 2^60 at one row and -2^60 at another cancel; a 1 that was added to either of them before is lost.
@@ -84,7 +160,8 @@ void probe(const Probe<T>& p) {
   a(p.big, 0) = T{0x1p60}, a(p.minus_big, 0) = T{-0x1p60}, a(p.one, 0) = T{1};
   Vector<T> x(p.m, p.incx), y(1, p.incy);
   for (int64_t i = 0; i < p.m; ++i) x[i] = T{1};
-  call(gemv<T>, 'T', p.m, 1, T{1}, a.data(), p.m, x.data(), p.incx, T{0}, y.data(), p.incy);
+  call(gemv<Case<T, T>>, 'T', p.m, 1, T{1}, a.data(), p.m, x.data(), p.incx, T{0}, y.data(),
+       p.incy);
   EXPECT_EQ(wide(y[0]), wide(T{p.left})) << p.m << ' ' << p.incx << ' ' << p.incy << ": " << p.big
                                          << ',' << p.one << ',' << p.minus_big;
 }

@@ -1,0 +1,99 @@
+#pragma once
+
+// Two products with one matrix: y1 := alpha * A * x1 + beta * y1 and
+// y2 := alpha * op(A) * x2 + beta * y2, op being the transpose, for complex A the conjugate one.
+
+#include "blas/level1/axpy.hpp"
+#include "blas/level1/dot.hpp"
+#include "blas/level2/gemv.hpp"
+
+namespace qel {
+
+namespace detail {
+
+// Every element of A is loaded once. All vectors are contiguous.
+template <std::floating_point T>
+void multiply_twice(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x1,
+                    const T* x2, T* y1, T* y2) {
+  const auto columns = [&]<int C>(int64_t j) {
+    T t[C];
+    for (int c = 0; c < C; ++c) t[c] = alpha * x1[j + c];
+    Vec<T> sum[C] = {};
+    const auto update = [=](Vec<T> y, const auto& column) {
+#pragma GCC unroll 4
+      for (int c = 0; c < C; ++c) y = fma(splat<Vec<T>>(t[c]), column[c], y);
+      return y;
+    };
+    sum_in_lanes(m, sum, [=](int64_t i, auto& sum, int64_t count) {
+      both_products<C>(a + i + j * lda, lda, x2 + i, y1 + i, sum, update, count);
+    });
+    for (int c = 0; c < C; ++c)
+      y2[j + c] = fma(alpha, C == 1 ? sum_pairs(sum[c]) : sum_neighbours(sum[c]), y2[j + c]);
+  };
+  int64_t j = 0;
+  for (; n - j >= 4; j += 4) columns.template operator()<4>(j);
+  for (; j < n; ++j) columns.template operator()<1>(j);
+}
+
+// Any increments, x and y being logical elements 0; which factor leads depends on them.
+template <bool unit, Complex T>
+void multiply_twice(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x1,
+                    int64_t incx1, const T* x2, int64_t incx2, T* y1, int64_t incy1, T* y2,
+                    int64_t incy2) {
+  in_groups<T>(n, [&]<int C>(int64_t j) {
+    T t[C];
+    for (int c = 0; c < C; ++c) t[c] = mul(x1[(j + c) * incx1], alpha);
+    const auto rows = [=]<class V>(int64_t i, V(&sum)[C]) {
+      const auto update = [=](V y, const V(&column)[C]) {
+#pragma GCC unroll 4
+        for (int c = 0; c < C; ++c) y = y + mul(splat<V>(t[c]), column[c]);
+        return y;
+      };
+      const T* const columns = a + i + j * lda;
+      if constexpr (unit) {
+        both_products<C>(columns, lda, x2 + i, y1 + i, sum, update);
+      } else {
+        T x[lanes<V>], y[lanes<V>];
+        gather(lanes<V>, x2 + i * incx2, incx2, x);
+        gather(lanes<V>, y1 + i * incy1, incy1, y);
+        both_products<C, C, false>(columns, lda, x, y, sum, update);
+        scatter(lanes<V>, y, y1 + i * incy1, incy1);
+      }
+    };
+
+    T sum[C] = {};
+    sum_in_lanes(m, sum, rows);
+    for (int c = 0; c < C; ++c)
+      y2[(j + c) * incy2] += unit ? mul(sum[c], alpha) : mul(alpha, sum[c]);
+  });
+}
+
+}  // namespace detail
+
+template <class T>
+void gem2v(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x1, int64_t incx1,
+           const T* x2, int64_t incx2, T beta, T* y1, int64_t incy1, T* y2, int64_t incy2) {
+  if (m <= 0 || n <= 0 || (is_zero(alpha) && is_one(beta))) return;
+  const bool unit = incx1 == 1 && incx2 == 1 && incy1 == 1 && incy2 == 1;
+  const bool one_pass = Complex<T> ? std::same_as<T, ComplexFloat> && n < 200 : unit;
+  apply_beta(m, beta, y1, incy1, !one_pass);
+  apply_beta(n, beta, y2, incy2, !one_pass);
+  if (is_zero(alpha)) return;
+
+  const T* const x = start(x1, n, incx1);
+  T* const y = start(y2, n, incy2);
+  if (!one_pass) {
+    for (int64_t j = 0; j < n; ++j, a += lda) {
+      axpy(m, mul(alpha, x[j * incx1]), a, 1, y1, incy1);
+      y[j * incy2] = add_product<true>(y[j * incy2], alpha, dotc(m, a, 1, x2, incx2));
+    }
+  } else if constexpr (!Complex<T>) {
+    detail::multiply_twice(m, n, alpha, a, lda, x1, x2, y1, y2);
+  } else {
+    const auto multiply = unit ? detail::multiply_twice<true, T> : detail::multiply_twice<false, T>;
+    multiply(m, n, alpha, a, lda, x, incx1, start(x2, m, incx2), incx2, start(y1, m, incy1), incy1,
+             y, incy2);
+  }
+}
+
+}  // namespace qel

@@ -1,0 +1,214 @@
+#pragma once
+
+// y := alpha * A * x + beta * y for a real symmetric matrix of which one triangle is stored. Each
+// stored element beside the diagonal is loaded once, for its own place and for its mirror image.
+
+#include "blas/level1/copy.hpp"
+#include "blas/level2/gemv.hpp"
+#include "core_api/memory.hpp"
+
+namespace qel {
+
+namespace detail {
+
+// Calls body<count>() for a count from 1 to 4.
+template <class Body>
+inline void with_count(int64_t count, const Body& body) {
+  switch (count) {
+    case 1:
+      return body.template operator()<1>();
+    case 2:
+      return body.template operator()<2>();
+    case 3:
+      return body.template operator()<3>();
+    default:
+      return body.template operator()<4>();
+  }
+}
+
+// y += alpha * A * t for m rows of C columns, or y := that; sum[c] += a(i, c) * x_i lane by lane. y
+// takes four columns at a time.
+template <int C, class T>
+inline void add_symmetric_rows(int64_t m, T alpha, const T* a,
+                                                              int64_t lda, const T (&t)[C],
+                                                              const T* x, T* y, bool overwrite,
+                                                              Vec<T> (&sum)[C]) {
+  using V = Vec<T>;
+  constexpr int width = std::min(C, 4);
+  sum_in_lanes(m, sum, [=](int64_t i, auto& sum, int64_t count) {
+#pragma GCC unroll 2
+    for (int g = 0; g < C; g += width) {
+      const auto update = [=](V y, const V(&column)[width]) {
+        V row = column[0] * splat<V>(t[g]);
+#pragma GCC unroll 4
+        for (int c = 1; c < width; ++c) row = fma(column[c], splat<V>(t[g + c]), row);
+        return overwrite && g == 0 ? row * splat<V>(alpha) : fma(row, splat<V>(alpha), y);
+      };
+      both_products<width, C>(a + i + g * lda, lda, x + i, y + i, sum + g, update, count);
+    }
+  });
+}
+
+// An m by n block beside the diagonal, n up to eight, for its rows and its columns of y.
+template <class T>
+void add_symmetric_block(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x_rows,
+                         const T* x_columns, T* y_rows, T* y_columns, bool overwrite_rows,
+                         bool overwrite_columns) {
+  const auto add = [&]<int C>(int64_t j) {
+    T t[C];
+    std::copy_n(x_columns + j, C, t);
+    Vec<T> sum[C] = {};
+    add_symmetric_rows(m, alpha, a + j * lda, lda, t, x_rows, y_rows, overwrite_rows && j == 0,
+                       sum);
+    for (int c = 0; c < C; ++c) {
+      T& to = y_columns[j + c];
+      to = overwrite_columns ? alpha * sum_pairs(sum[c]) : fma(alpha, sum_pairs(sum[c]), to);
+    }
+  };
+  if (n == 8) return add.template operator()<8>(0);
+  for (int64_t j = 0; j < n; j += 4)
+    with_count(n - j, [&]<int C>() { add.template operator()<C>(j); });
+}
+
+}  // namespace detail
+
+// n columns with all their stored rows, m in the longest of them: an upper panel ends with the
+// diagonal, a lower one begins with it. x and y belong to the m rows. What is reached here first
+// may be overwritten: the rows outside the diagonal blocks, and those inside.
+template <std::floating_point T>
+void symv_panel(Uplo uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, T* y,
+                bool overwrite_rows, bool overwrite_own) {
+  using V = Vec<T>;
+  const bool upper = uplo == Uplo::upper;
+  for (int64_t j = 0; j < n; j += V::lanes) {
+    // The diagonal block is as large as a register. `row` gathers what its rows receive.
+    const int64_t size = std::min<int64_t>(V::lanes, n - j), top = upper ? m - n + j : j;
+    const int64_t begin = upper ? 0 : top + size, end = upper ? top : m;
+    const V block_x = load_up_to<V>(x + top, size);
+    V row = {};
+    // Lanes before `lane` are above the diagonal element of a column.
+    const auto stored = [&](V yes, V no, int64_t lane) {
+      const auto above = detail::first_lanes<T, V::lanes>(lane);
+      return upper ? select(above, yes, no) : select(above, no, yes);
+    };
+    const auto add_columns = [&]<int h, int C>() {
+      const T* const columns = a + (j + h) * lda;
+      T t[C];
+      V sum[C], column[C];
+#pragma GCC unroll 4
+      for (int c = 0; c < C; ++c) t[c] = x[top + h + c], sum[c] = V{};
+      const auto add_rows = [&] {
+        detail::add_symmetric_rows(end - begin, alpha, columns + begin, lda, t, x + begin,
+                                   y + begin, overwrite_rows && j + h == 0, sum);
+      };
+
+      if (upper) add_rows();
+#pragma GCC unroll 4
+      for (int c = 0; c < C; ++c) {
+        column[c] = load_up_to<V>(columns + top + c * lda, size);
+        sum[c] = stored(fma(column[c], block_x, sum[c]), sum[c], upper ? h + c + 1 : h + c);
+      }
+      if (!upper) add_rows();
+      V sums = {};
+#pragma GCC unroll 4
+      for (int c = 0; c < C; ++c) sums.v[h + c] = sum_pairs(sum[c]);
+
+      const bool sums_first = upper && size == 2;
+      if (sums_first) row += sums;
+#pragma GCC unroll 4
+      for (int c = 0; c < C; ++c)
+        row = stored(fma(column[c], splat<V>(t[c]), row), row, upper ? h + c : h + c + 1);
+      if (!sums_first) row += sums;
+    };
+
+    detail::with_count(size, [&]<int C>() { add_columns.template operator()<0, C>(); });
+    if constexpr (V::lanes > 4)
+      if (size > 4)
+        detail::with_count(size - 4, [&]<int C>() { add_columns.template operator()<4, C>(); });
+    const V old = load_up_to<V>(y + top, size), factor = splat<V>(alpha);
+    store_partial(y + top,
+                  overwrite_own && (upper || j == 0) ? row * factor : fma(row, factor, old), size);
+  }
+}
+
+namespace detail {
+
+template <class T>
+inline constexpr int64_t symv_block = 4096 / sizeof(T);
+template <class T>
+inline constexpr int64_t symv_whole = std::same_as<T, double> ? 1199 : 2399;
+
+// Contiguous vectors. The sums of a column are added to y block by block, but the columns are
+// passed over in full, eight at a time, which is what memory is fastest at.
+template <class T>
+void multiply_symmetric(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, T* y,
+                        bool overwrite) {
+  const int64_t block = n <= symv_whole<T> ? n : symv_block<T>;
+  const bool upper = uplo == Uplo::upper;
+  for (int64_t j = 0; j < n; j += 8) {
+    const int64_t width = std::min<int64_t>(8, n - j);
+    const int64_t top = j / block * block, bottom = std::min(top + block, n);
+    const bool first = overwrite && j == 0;
+    const auto add_beside = [&](int64_t begin, int64_t end) {
+      for (int64_t i = begin; i < end; i += block)
+        add_symmetric_block(std::min(block, end - i), width, alpha, a + i + j * lda, lda, x + i,
+                            x + j, y + i, y + j, first, overwrite && upper && i == 0);
+    };
+    if (upper) {
+      add_beside(0, top);
+      symv_panel(uplo, j - top + width, width, alpha, a + top + j * lda, lda, x + top, y + top,
+                 false, overwrite && top == 0);
+    } else {
+      symv_panel(uplo, bottom - j, width, alpha, a + j + j * lda, lda, x + j, y + j, first, first);
+      add_beside(bottom, n);
+    }
+  }
+}
+
+// Without work memory, column by column. x and y are logical elements 0.
+template <class T>
+void multiply_symmetric_strided(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x,
+                                int64_t incx, T* y, int64_t incy) {
+  const bool upper = uplo == Uplo::upper;
+  for (int64_t j = 0; j < n; ++j, a += lda) {
+    const T element = x[j * incx];
+    T sum = upper ? T{} : element * a[j];
+    for (int64_t i = upper ? 0 : j + 1; i < (upper ? j : n); ++i) {
+      T& to = y[i * incy];
+      to = upper ? fma(element, alpha * a[i], to) : fma(element * alpha, a[i], to);
+      sum += a[i] * x[i * incx];
+    }
+    if (upper) sum = fma(a[j], element, sum);
+    y[j * incy] = fma(alpha, sum, y[j * incy]);
+  }
+}
+
+}  // namespace detail
+
+template <std::floating_point T>
+void symv(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx, T beta,
+          T* y, int64_t incy) {
+  if (n <= 0) return;
+  if (is_zero(alpha)) return apply_beta(n, beta, y, incy);
+
+  const char* const routine = std::same_as<T, double> ? "DSYMV" : "SSYMV";
+  const auto without_copies = [&] {
+    apply_beta(n, beta, y, incy);
+    detail::multiply_symmetric_strided(uplo, n, alpha, a, lda, start(x, n, incx), incx,
+                                       start(y, n, incy), incy);
+  };
+  const core::Work<T> x_copy(incx == 1 ? 0 : n, 64, routine);
+  if (incx != 1 && !x_copy.data) return without_copies();
+  const core::Work<T> y_copy(incy == 1 ? 0 : n, 64, routine);
+  if (incy != 1 && !y_copy.data) return without_copies();
+  if (incx != 1) copy(n, x, incx, x_copy.data, 1);
+  if (incy != 1) copy(n, y, incy, y_copy.data, 1);
+
+  T* const to = incy == 1 ? y : y_copy.data;
+  if (!is_zero(beta)) apply_beta(n, beta, to, 1);
+  detail::multiply_symmetric(uplo, n, alpha, a, lda, incx == 1 ? x : x_copy.data, to,
+                             is_zero(beta));
+  if (incy != 1) copy(n, to, 1, y, incy);
+}
+
+}  // namespace qel

@@ -1,0 +1,145 @@
+#include "base/options.hpp"
+#include "kernel_api/level2.hpp"
+#include "tests/blas/level2/support.hpp"
+
+namespace qel::test {
+namespace {
+
+template <class T>
+struct Api;
+#define API(p, T)                                                    \
+  template <>                                                        \
+  struct Api<T> {                                                    \
+    static constexpr auto trmv = qel_blas_avx2_x##p##trmv;           \
+    static constexpr auto part = qel_blas_avx2_x##p##trmv_in_thread; \
+    static constexpr auto trsv = qel_blas_avx2_x##p##trsv;           \
+  };
+QEL_FOR_SDCZ(API)
+
+template <class T>
+class Triangular : public testing::Test {};
+using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
+TYPED_TEST_SUITE(Triangular, Precisions);
+
+// The other triangle, and a diagonal of ones that is not stored, are poisoned. The elements beside
+// the diagonal are small, so that solutions stay near their right-hand sides.
+template <class T>
+struct Triangle {
+  char uplo, trans, diag;
+  Matrix<T> a;
+  Triangle(char uplo, char trans, char diag, int64_t n)
+      : uplo(uplo), trans(trans), diag(diag), a(n, n, n + 2) {
+    Random random(n);
+    for (int64_t j = 0; j < n; ++j)
+      for (int64_t i = 0; i < n; ++i)
+        if (i == j ? !unit() : upper() == (i < j)) {
+          a(i, j) = random.value<T>();
+          if (i == j)
+            a(i, j) = a(i, j) + T{2};
+          else
+            a(i, j) = mul(a(i, j), T{Real<T>(1) / n});
+        }
+  }
+  bool upper() const { return decode_uplo(uplo) == Uplo::upper; }
+  bool unit() const { return decode_diag(diag) == Diag::unit; }
+
+  // Element (i, j) of op(A).
+  Wide<T> operator()(int64_t i, int64_t j) const {
+    const Op op = decode_op(trans, Op::conjugate_transpose);
+    if (is_transposed(op)) std::swap(i, j);
+    if (i == j && unit()) return 1;
+    return i == j || upper() == (i < j) ? wide(a(i, j), is_conjugated(op)) : 0;
+  }
+  std::vector<Sum<T>> times(const Vector<T>& x) const {
+    std::vector<Sum<T>> product(x.n);
+    for (int64_t i = 0; i < x.n; ++i)
+      for (int64_t j = 0; j < x.n; ++j) product[i].add((*this)(i, j) * wide(x[j]));
+    return product;
+  }
+};
+
+template <class T, class Work>
+void for_triangles(int64_t n, Work work) {
+  for (char uplo : {'U', 'l'})
+    for (char trans : {'n', 'T', 'C'})
+      for (char diag : {'N', 'u'}) work(Triangle<T>(uplo, trans, diag, n));
+}
+template <class T>
+std::string name(const Triangle<T>& a, int64_t inc) {
+  return std::string{a.uplo, a.trans, a.diag} + " n=" + std::to_string(a.a.cols) +
+         " inc=" + std::to_string(inc);
+}
+
+TYPED_TEST(Triangular, products_and_solutions) {
+  using T = TypeParam;
+  Random random;
+  for (int64_t n : {0, 1, 2, 3, 4, 5, 6, 7, 8, 15, 31, 32, 33, 47, 64, 65, 100})
+    for (int64_t inc : {1, 2, -1, -3})
+      for_triangles<T>(n, [&](const Triangle<T>& a) {
+        Vector<T> x(n, inc, random);
+        const std::vector<Sum<T>> product = a.times(x);
+        Vector<T> solution = x;
+        call(Api<T>::trmv, a.uplo, a.trans, a.diag, n, a.a.data(), a.a.ld, x.data(), inc);
+        expect_close(x, product, n, "product " + name(a, inc));
+
+        // op(A) times the solution gives back what it was found for.
+        const Vector<T> right_side = solution;
+        call(Api<T>::trsv, a.uplo, a.trans, a.diag, n, a.a.data(), a.a.ld, solution.data(), inc);
+        expect_close(right_side, a.times(solution), n, "solution " + name(a, inc));
+        ASSERT_TRUE(solution.gaps_intact());
+      });
+}
+
+TYPED_TEST(Triangular, parts_make_the_whole_product) {
+  using T = TypeParam;
+  const int64_t n = 150, ends[] = {0, 70, 71, 150};
+  Random random;
+  for (int64_t inc : {1, -2})
+    for_triangles<T>(n, [&](const Triangle<T>& a) {
+      const Vector<T> x(n, inc, random);
+      Vector<T> incoming(n, 1);
+      for (int64_t i = 0; i < n; ++i) incoming[i] = x[i];
+      const bool plain = decode_op(a.trans, Op::transpose) == Op::none;
+      for (int p = 0; p < 3; ++p) {
+        const int64_t begin = ends[p], end = ends[p + 1];
+        Vector<T> part(end - begin, inc);
+        for (int64_t i = begin; i < end; ++i) part[i - begin] = x[i];
+        // The part sees the triangle from its first element on, or up to its last one.
+        const bool onwards = a.upper() == plain;
+        const int64_t first = onwards ? begin : 0, size = (onwards ? n : end) - first;
+        const T* const from = &a.a(plain ? begin : first, plain ? first : begin);
+        call(Api<T>::part, a.uplo, a.trans, a.diag, size, from, a.a.ld, part.data(), inc,
+             end - begin, &incoming[first]);
+        const std::vector<Sum<T>> all = a.times(x);
+        expect_close(part, {all.begin() + begin, all.begin() + end}, n,
+                     "part " + std::to_string(p) + ' ' + name(a, inc));
+      }
+    });
+}
+
+// 2^60 in one row and -2^60 in another cancel; a 1 that meets either of them before is lost. What
+// is left tells which rows were added up together.
+TEST(TrsvOrder, a_transposed_solution_sums_lane_by_lane) {
+  const struct {
+    int64_t n, inc, big, one, minus_big;
+    double left;
+  } probes[] = {
+      {18, 1, 0, 4, 8, 1}, {18, 1, 0, 8, 4, 0},  // the first of a pair: two sums of four lanes
+      {17, 1, 0, 8, 4, 1}, {17, 1, 0, 1, 4, 1},  // a last one alone: four sums
+      {17, 2, 0, 8, 2, 0}, {17, 2, 0, 4, 2, 1},  // beside a strided vector: four sums of two lanes
+  };
+  for (const auto& p : probes) {
+    Matrix<double> a(p.n, p.n, p.n);
+    for (double& element : a.all) element = 0;
+    const int64_t j = 16;
+    a(p.big, j) = 0x1p60, a(p.minus_big, j) = -0x1p60, a(p.one, j) = 1;
+    Vector<double> x(p.n, p.inc);
+    for (int64_t i = 0; i < p.n; ++i) x[i] = i == j ? 0 : 1;
+    call(qel_blas_avx2_xdtrsv, 'U', 'T', 'U', p.n, a.data(), p.n, x.data(), p.inc);
+    EXPECT_EQ(x[j], -p.left) << p.n << ' ' << p.inc << ": " << p.big << ',' << p.one << ','
+                             << p.minus_big;
+  }
+}
+
+}  // namespace
+}  // namespace qel::test
