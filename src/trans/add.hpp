@@ -46,13 +46,16 @@ struct Factor {
 // that is not transposed and has its leading dimension.
 template <class T>
 void add(Lines shape, Term<T> first, Term<T> second, T* c, size_t ldc) {
-  constexpr size_t height = 2 * cache_line / sizeof(T), width = 128;
+  constexpr size_t height = 4 * cache_line / sizeof(T), width = 64;
   const auto [m, n] = shape;
   const Factor<T> alpha(first.factor, is_conjugated(first.op));
   const Factor<T> beta(second.factor, is_conjugated(second.op));
   const bool blocked = is_transposed(first.op) || is_transposed(second.op);
-  const bool streamed = !blocked && m * n * sizeof(T) > cached_result && n * sizeof(T) >= 1024 &&
-                        is_aligned(c) && c != first.x && c != second.x;
+  const bool streamed = m * n * sizeof(T) > cached_result && n * sizeof(T) >= 1024 &&
+                        is_aligned(c) && c != first.x && c != second.x &&
+                        (!blocked || ldc * sizeof(T) % cache_line == 0);
+  // Blocks begin with a cache line of C.
+  const size_t head = blocked && streamed ? until_line(c) : 0;
   alignas(cache_line) T buffers[2][height * width];
 
   // A block of a term as lines of the result.
@@ -63,8 +66,8 @@ void add(Lines shape, Term<T> first, Term<T> second, T* c, size_t ldc) {
     return Strided<const T>{buffer, width, 1};
   };
   for (size_t i = 0; i < m; i += height)
-    for (size_t k = 0, step = blocked ? width : n; k < n; k += step) {
-      const Lines block{std::min(height, m - i), std::min(step, n - k)};
+    for (size_t k = 0, step = blocked ? width : n; k < n; k = k == 0 && head ? head : k + step) {
+      const Lines block{std::min(height, m - i), std::min(k == 0 && head ? head : step, n - k)};
       const auto x = lines(first, i, k, block, buffers[0]);
       const auto y = lines(second, i, k, block, buffers[1]);
       for (size_t line = 0; line < block.count; ++line) {

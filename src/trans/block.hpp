@@ -13,7 +13,7 @@ using std::size_t;
 inline constexpr size_t cache_line = 64;
 
 // Results beyond this size go around the caches: they would be gone before anyone reads them.
-inline constexpr size_t cached_result = 8 << 20;
+inline constexpr size_t cached_result = 4 << 20;
 
 template <bool streamed, class T, int N>
 inline void put(T* p, Vec<T, N> x) {

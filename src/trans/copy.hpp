@@ -50,25 +50,27 @@ void transpose_elements(Lines shape, Map map, Strided<const T> a, Strided<T> b) 
 // it, and the second one to begin with a cache line of B: what blocks share is written twice alike.
 template <int tiles, class T, class Map>
 void transpose_blocks(Lines shape, Map map, const T* a, size_t lda, T* b, size_t ldb) {
-  constexpr size_t edge = Block<T, tiles>::edge, panel = 512;
+  constexpr size_t edge = Block<T, tiles>::edge;
   const auto [m, n] = shape;
+  const bool large = m * n * sizeof(T) > cached_result;
+  const size_t panel = large ? 512 : 32;  // lines of B that are written in turn
   const size_t head = is_aligned(b) ? until_line(b) % edge : 0;
-  const bool streamed = tiles == 2 && m * n * sizeof(T) > cached_result && is_aligned(b) &&
-                        ldb * sizeof(T) % cache_line == 0;
-  for (size_t j0 = 0; j0 < n; j0 += panel)
+  const bool streamed = large && tiles == 2 && is_aligned(b) && ldb * sizeof(T) % cache_line == 0;
+  const auto write_panel = [&]<bool around_caches>(size_t line, size_t begin) {
+    for (size_t j = begin; j < std::min(n, begin + panel); j += edge) {
+      const size_t element = std::min(j, n - edge);
+      Block<T, tiles> block;
+      block.read_transposed(map, a + line * lda + element, lda);
+      block.template write<around_caches>(b + element * ldb + line, ldb);
+    }
+  };
+  for (size_t j = 0; j < n; j += panel)
     for (size_t i = 0; i < m; i = i == 0 && head ? head : i + edge) {
       const size_t line = std::min(i, m - edge);
-      const bool whole_lines = line % edge == head;
-      for (size_t j = j0; j < std::min(n, j0 + panel); j += edge) {
-        const size_t element = std::min(j, n - edge);
-        Block<T, tiles> block;
-        block.read_transposed(map, a + line * lda + element, lda);
-        T* const to = b + element * ldb + line;
-        if (streamed && whole_lines)
-          block.template write<true>(to, ldb);
-        else
-          block.write(to, ldb);
-      }
+      if (streamed && line % edge == head)
+        write_panel.template operator()<true>(line, j);
+      else
+        write_panel.template operator()<false>(line, j);
     }
   if (streamed) _mm_sfence();
 }

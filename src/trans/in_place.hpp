@@ -46,18 +46,21 @@ inline void exchange_blocks(Map map, T* a, T* b, size_t ld) {
   x.write(b, ld);
 }
 
-// The share of one of `workers` in the whole blocks of a square. Each diagonal block comes with the
+// The share of one of `workers` in the whole blocks of a square. Blocks go by groups, so that the
+// lines of a group are used again while they are near. Each group on the diagonal comes with the
 // pairs that it forms with the next half of the others, counted in a circle, so shares are nearly
 // equal and none touches what belongs to another.
 template <class T, class Map>
 void transpose_square_share(size_t n, Map map, T* ab, size_t ld, size_t worker, size_t workers) {
-  constexpr size_t edge = Block<T, 2>::edge;
-  const size_t blocks = n / edge, half = blocks / 2;
-  for (size_t k = worker; k < blocks; k += workers) {
-    const size_t pairs = blocks % 2 == 0 && k >= half ? half - 1 : half;
+  constexpr size_t edge = Block<T, 2>::edge, group = 8;
+  const size_t blocks = n / edge, groups = (blocks + group - 1) / group, half = groups / 2;
+  for (size_t g = worker; g < groups; g += workers) {
+    const size_t pairs = groups % 2 == 0 && g >= half ? half - 1 : half;
     for (size_t d = 0; d <= pairs; ++d) {
-      const size_t other = (k + d) % blocks;
-      exchange_blocks(map, ab + (k * ld + other) * edge, ab + (other * ld + k) * edge, ld);
+      const size_t first = g * group, other = (g + d) % groups * group;
+      for (size_t i = first; i < std::min(first + group, blocks); ++i)
+        for (size_t j = d == 0 ? i : other; j < std::min(other + group, blocks); ++j)
+          exchange_blocks(map, ab + (i * ld + j) * edge, ab + (j * ld + i) * edge, ld);
     }
   }
 }

@@ -123,7 +123,7 @@ TYPED_TEST(Trans, copies) {
 // Large results go around the caches and are shared among threads.
 TYPED_TEST(Trans, copies_large_matrices) {
   using T = TypeParam;
-  const size_t rows = 1100, cols = 9'000'000 / sizeof(T) / rows;
+  const size_t rows = 1100, cols = 5'000'000 / sizeof(T) / rows;
   for (int32_t threads : {1, 3})
     for (char letter : {'N', 'T'})
       for (size_t offset : {0, 1})
@@ -249,7 +249,7 @@ TYPED_TEST(Trans, adds_to_an_operand) {
 
 TYPED_TEST(Trans, adds_large_matrices_on_threads) {
   using T = TypeParam;
-  const size_t rows = 900, cols = 9'000'000 / sizeof(T) / rows;
+  const size_t rows = 900, cols = 5'000'000 / sizeof(T) / rows;
   const WithThreads limit(3);
   for (const char* letters : {"NN", "NT", "TT"}) {
     const Layout at = layout('C', rows, cols), turned = layout('C', cols, rows);
