@@ -34,6 +34,7 @@ inline double now() {
 template <class Work, class Limit>
 void measure(benchmark::State& state, double amount, const char* unit, Limit probe, Work work) {
   const auto sample = [&](int64_t calls) {
+    work();  // as the probe does: what the other one pushed out of the caches comes back first
     const double begin = now();
     for (int64_t i = 0; i < calls; ++i) {
       work();

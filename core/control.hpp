@@ -15,4 +15,7 @@ void qel_core_refuse_allocation(int64_t n, int32_t and_after);
 
 // Blocks that are allocated and not yet released.
 int64_t qel_core_live_blocks();
+
+// How many threads one operation may use; 0 for as many as there are processors.
+void qel_core_set_threads(int32_t count);
 }

@@ -1,0 +1,49 @@
+#include "kernel_api/trans.hpp"
+
+#include <cmath>
+#include <vector>
+
+#include "bench/support.hpp"
+#include "core/control.hpp"
+
+namespace qel::bench {
+namespace {
+
+// On one thread, beside a plain copy of as many bytes.
+#define TRANSPOSE(p, T)                                                                        \
+  void p##omatcopy_t(benchmark::State& state) {                                                \
+    const size_t n = state.range(0), offset = state.range(1) / sizeof(T);                      \
+    std::vector<T> a(n*n), b(n*n + 64);                                                        \
+    T* const to = b.data() + -reinterpret_cast<uintptr_t>(b.data()) % 64 / sizeof(T) + offset; \
+    copy(state, 2.0 * n * n * sizeof(T), [&] {                                                 \
+      qel_trans_avx2_qel_##p##omatcopy2_seq('C', 'T', n, n, T{1}, a.data(), n, 1, to, n, 1);   \
+    });                                                                                        \
+  }                                                                                            \
+  BENCHMARK(p##omatcopy_t)->Args({64, 0})->Args({1000, 0})->Args({1024, 0})->Args({4096, 0});
+QEL_FOR_SDCZ(TRANSPOSE)
+BENCHMARK(domatcopy_t)->Args({4096, 8});
+
+void domatadd_nt(benchmark::State& state) {
+  const size_t n = state.range(0);
+  std::vector<double> a(n * n), b(n * n), c(n * n);
+  copy(state, 3.0 * n * n * sizeof(double), [&] {
+    qel_trans_avx2_qel_domatadd_seq('C', 'N', 'T', n, n, 2, a.data(), n, 3, b.data(), n, c.data(),
+                                    n);
+  });
+}
+BENCHMARK(domatadd_nt)->Arg(100)->Arg(1000)->Arg(4096);
+
+// In place: the squares, and the shapes of the FFT.
+void zimatcopy_t(benchmark::State& state) {
+  const size_t m = state.range(0), n = state.range(1);
+  std::vector<ComplexDouble> ab(m * n);
+  qel_core_set_threads(1);
+  update(state, m * n * sizeof(ComplexDouble), [&] {
+    qel_trans_avx2_qel_zimatcopy('C', 'T', m, n, {1, 0}, ab.data(), m, n);
+  });
+  qel_core_set_threads(0);
+}
+BENCHMARK(zimatcopy_t)->Args({1024, 1024})->Args({256, 512})->Args({1024, 2048})->Args({300, 500});
+
+}  // namespace
+}  // namespace qel::bench

@@ -1,0 +1,115 @@
+#include "core/threads.hpp"
+
+#include <algorithm>
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <system_error>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "base/export.hpp"
+#include "core/control.hpp"
+
+namespace qel::threads {
+namespace {
+
+std::atomic<int32_t> chosen_count{0};  // 0: as many as there are processors
+thread_local bool within_task = false;
+
+void call(const Task& task, int64_t i) {
+  const bool outer = std::exchange(within_task, true);
+  task(i);
+  within_task = outer;
+}
+
+// Sleeps until it is given a task, and takes it off when done.
+struct Worker {
+  std::atomic<const Task*> task{nullptr};
+  int64_t index = 0;
+
+  void serve() {
+    for (;;) {
+      task.wait(nullptr, std::memory_order_acquire);
+      call(*task.load(std::memory_order_acquire), index);
+      task.store(nullptr, std::memory_order_release);
+      task.notify_one();
+    }
+  }
+  void give(const Task& work, int64_t i) {
+    index = i;
+    task.store(&work, std::memory_order_release);
+    task.notify_one();
+  }
+  void finish() {
+    while (const Task* left = task.load(std::memory_order_acquire)) task.wait(left);
+  }
+};
+
+// Idle workers. Their number grows to what was once needed at a time; they live as long as the
+// process, so neither they nor the list are ever destroyed.
+struct Pool {
+  std::mutex lock;
+  std::vector<Worker*> idle;
+
+  // Fewer than n when the system refuses more threads.
+  std::vector<Worker*> take(int64_t n) {
+    std::vector<Worker*> team;
+    {
+      const std::lock_guard hold(lock);
+      const auto first = idle.end() - std::min<int64_t>(n, idle.size());
+      team.assign(first, idle.end());
+      idle.erase(first, idle.end());
+    }
+    while (static_cast<int64_t>(team.size()) < n) {
+      auto worker = std::make_unique<Worker>();
+      try {
+        std::thread(&Worker::serve, worker.get()).detach();
+      } catch (const std::system_error&) {
+        break;
+      }
+      team.push_back(worker.release());
+    }
+    return team;
+  }
+  void put_back(const std::vector<Worker*>& team) {
+    const std::lock_guard hold(lock);
+    idle.insert(idle.end(), team.begin(), team.end());
+  }
+};
+Pool& pool = *new Pool;
+
+}  // namespace
+
+int64_t count() {
+  static const int32_t processors = std::max(1u, std::thread::hardware_concurrency());
+  const int32_t chosen = chosen_count.load(std::memory_order_relaxed);
+  return chosen > 0 ? chosen : processors;
+}
+
+bool run_together(int64_t n, const Task& task) {
+  if (n <= 0) return true;
+  const std::vector<Worker*> team = pool.take(n - 1);
+  const bool complete = static_cast<int64_t>(team.size()) == n - 1;
+  if (complete) {
+    for (int64_t i = 1; i < n; ++i) team[i - 1]->give(task, i);
+    call(task, 0);
+    for (Worker* worker : team) worker->finish();
+  }
+  pool.put_back(team);
+  return complete;
+}
+
+void run(int64_t n, const Task& task) {
+  std::atomic<int64_t> next{0};
+  const Task share = [&](int64_t) {
+    for (int64_t i; (i = next.fetch_add(1, std::memory_order_relaxed)) < n;) task(i);
+  };
+  const int64_t team = within_task ? 1 : std::min(n, count());
+  if (team < 2 || !run_together(team, share)) share(0);
+}
+
+}  // namespace qel::threads
+
+QEL_EXPORT void qel_core_set_threads(int32_t count) { qel::threads::chosen_count = count; }

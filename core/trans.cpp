@@ -1,0 +1,155 @@
+// Matrix copies on several threads: each takes some lines of the result, or some matrices of a
+// batch.
+
+#include "core_api/trans.hpp"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/options.hpp"
+#include "core/threads.hpp"
+#include "kernel_api/trans.hpp"
+
+using namespace qel;
+
+namespace {
+
+// Waking a thread takes about as long as copying this many bytes.
+constexpr size_t worthwhile = 512 << 10;
+
+size_t threads_for(size_t bytes) {
+  return std::clamp<size_t>(bytes / worthwhile, 1, threads::count());
+}
+
+// part(first, count) for all of n lines or matrices, `unit` or a multiple of it at a time.
+template <class Part>
+void share(size_t n, size_t unit, size_t bytes, Part part) {
+  const size_t units = (n + unit - 1) / unit, team = std::min(units, threads_for(bytes));
+  threads::run(team, [&](int64_t i) {
+    const size_t first = units * i / team * unit, end = units * (i + 1) / team * unit;
+    part(first, std::min(end, n) - first);
+  });
+}
+constexpr size_t line_unit = 16;  // lines that lie in one cache line of a transposed operand
+
+bool is_transposed(char letter) { return same_letter(letter, 'T') || same_letter(letter, 'C'); }
+
+template <class T, class Copy>
+void copy(Copy sequential, char ordering, char trans, size_t rows, size_t cols, T alpha, const T* a,
+          size_t lda, size_t stridea, T* b, size_t ldb, size_t strideb) {
+  const bool by_rows = same_letter(ordering, 'C') == is_transposed(trans);
+  const size_t step = is_transposed(trans) ? stridea : lda;
+  share(by_rows ? rows : cols, line_unit, rows * cols * sizeof(T), [=](size_t at, size_t count) {
+    sequential(ordering, trans, by_rows ? count : rows, by_rows ? cols : count, alpha,
+               a + at * step, lda, stridea, b + at * ldb, ldb, strideb);
+  });
+}
+
+template <class T, class Add>
+void add(Add sequential, char ordering, char transa, char transb, size_t rows, size_t cols, T alpha,
+         const T* a, size_t lda, T beta, const T* b, size_t ldb, T* c, size_t ldc) {
+  const bool by_rows = !same_letter(ordering, 'C');
+  const size_t stepa = is_transposed(transa) ? 1 : lda, stepb = is_transposed(transb) ? 1 : ldb;
+  share(by_rows ? rows : cols, line_unit, rows * cols * sizeof(T), [=](size_t at, size_t count) {
+    sequential(ordering, transa, transb, by_rows ? count : rows, by_rows ? cols : count, alpha,
+               a + at * stepa, lda, beta, b + at * stepb, ldb, c + at * ldc, ldc);
+  });
+}
+
+// The workers leave out the lines behind the last whole block, which are exchanged here.
+template <class T>
+int32_t transpose_square(size_t n, T* ab, size_t lda, SquareWorker<T> worker) {
+  const size_t team = threads_for(n * n * sizeof(T));
+  if (team == 1) return 0;
+  threads::run(team, [=](int64_t i) { worker(n, ab, lda, i, team); });
+  for (size_t i = n - n % (64 / sizeof(T)); i < n; ++i)
+    for (size_t j = 0; j < i; ++j) std::swap(ab[i * lda + j], ab[j * lda + i]);
+  return 1;
+}
+
+// matrix(g, i) for every matrix i of every group g; matrices are counted through all groups.
+template <class Matrix>
+void for_groups(size_t element, const size_t* rows, const size_t* cols, size_t group_count,
+                const size_t* group_size, Matrix matrix) {
+  size_t matrices = 0, bytes = 0;
+  for (size_t g = 0; g < group_count; ++g) {
+    matrices += group_size[g];
+    bytes += group_size[g] * rows[g] * cols[g] * element;
+  }
+  share(matrices, 1, bytes, [=](size_t first, size_t count) {
+    size_t g = 0, end = group_size[0];  // the end of group g
+    for (size_t i = first; i < first + count; ++i) {
+      while (i >= end) end += group_size[++g];
+      matrix(g, i);
+    }
+  });
+}
+
+}  // namespace
+
+#define TRANS(p, T)                                                                                \
+  QEL_EXPORT void qel_trans_qel_##p##omatcopy2_par(                                                \
+      char ordering, char trans, size_t rows, size_t cols, T alpha, const T* a, size_t lda,        \
+      size_t stridea, T* b, size_t ldb, size_t strideb) {                                          \
+    copy(kernel::qel_trans_avx2_qel_##p##omatcopy2_seq, ordering, trans, rows, cols, alpha, a,     \
+         lda, stridea, b, ldb, strideb);                                                           \
+  }                                                                                                \
+  QEL_EXPORT void qel_trans_qel_##p##omatadd_par(                                                  \
+      char ordering, char transa, char transb, size_t rows, size_t cols, T alpha, const T* a,      \
+      size_t lda, T beta, const T* b, size_t ldb, T* c, size_t ldc) {                              \
+    add(kernel::qel_trans_avx2_qel_##p##omatadd_seq, ordering, transa, transb, rows, cols, alpha,  \
+        a, lda, beta, b, ldb, c, ldc);                                                             \
+  }                                                                                                \
+  QEL_EXPORT int32_t qel_trans_qel_##p##imatcopy_square_t_par(size_t n, T* ab, size_t lda,         \
+                                                              SquareWorker<T> worker) {            \
+    return transpose_square(n, ab, lda, worker);                                                   \
+  }                                                                                                \
+  QEL_EXPORT void qel_trans_qel_##p##imatcopy_batch_strided_par(                                   \
+      char ordering, char trans, size_t rows, size_t cols, T alpha, T* ab, size_t lda, size_t ldb, \
+      size_t matrix_stride, size_t batch_size) {                                                   \
+    share(batch_size, 1, batch_size* rows* cols * sizeof(T), [=](size_t i, size_t count) {         \
+      for (const size_t end = i + count; i < end; ++i)                                             \
+        kernel::qel_trans_avx2_qel_##p##imatcopy(ordering, trans, rows, cols, alpha,               \
+                                                 ab + i * matrix_stride, lda, ldb);                \
+    });                                                                                            \
+  }                                                                                                \
+  QEL_EXPORT void qel_trans_qel_##p##omatcopy_batch_strided_par(                                   \
+      char ordering, char trans, size_t rows, size_t cols, T alpha, const T* a, size_t lda,        \
+      size_t matrix_stride_a, T* b, size_t ldb, size_t matrix_stride_b, size_t batch_size) {       \
+    share(batch_size, 1, batch_size* rows* cols * sizeof(T), [=](size_t i, size_t count) {         \
+      for (const size_t end = i + count; i < end; ++i)                                             \
+        kernel::qel_trans_avx2_qel_##p##omatcopy(ordering, trans, rows, cols, alpha,               \
+                                                 a + i * matrix_stride_a, lda,                     \
+                                                 b + i * matrix_stride_b, ldb);                    \
+    });                                                                                            \
+  }                                                                                                \
+  QEL_EXPORT void qel_trans_qel_##p##omatadd_batch_strided_par(                                    \
+      char ordering, char transa, char transb, size_t rows, size_t cols, T alpha, const T* a,      \
+      size_t lda, size_t matrix_stride_a, T beta, const T* b, size_t ldb, size_t matrix_stride_b,  \
+      T* c, size_t ldc, size_t matrix_stride_c, size_t batch_size) {                               \
+    share(batch_size, 1, batch_size* rows* cols * sizeof(T), [=](size_t i, size_t count) {         \
+      for (const size_t end = i + count; i < end; ++i)                                             \
+        kernel::qel_trans_avx2_qel_##p##omatadd(                                                   \
+            ordering, transa, transb, rows, cols, alpha, a + i * matrix_stride_a, lda, beta,       \
+            b + i * matrix_stride_b, ldb, c + i * matrix_stride_c, ldc);                           \
+    });                                                                                            \
+  }                                                                                                \
+  QEL_EXPORT void qel_trans_qel_##p##imatcopy_batch_par(                                           \
+      char ordering, const char* trans, const size_t* rows, const size_t* cols, const T* alpha,    \
+      T* const* ab, const size_t* lda, const size_t* ldb, size_t group_count,                      \
+      const size_t* group_size) {                                                                  \
+    for_groups(sizeof(T), rows, cols, group_count, group_size, [=](size_t g, size_t i) {           \
+      kernel::qel_trans_avx2_qel_##p##imatcopy(ordering, trans[g], rows[g], cols[g], alpha[g],     \
+                                               ab[i], lda[g], ldb[g]);                             \
+    });                                                                                            \
+  }                                                                                                \
+  QEL_EXPORT void qel_trans_qel_##p##omatcopy_batch_par(                                           \
+      char ordering, const char* trans, const size_t* rows, const size_t* cols, const T* alpha,    \
+      const T* const* a, const size_t* lda, T* const* b, const size_t* ldb, size_t group_count,    \
+      const size_t* group_size) {                                                                  \
+    for_groups(sizeof(T), rows, cols, group_count, group_size, [=](size_t g, size_t i) {           \
+      kernel::qel_trans_avx2_qel_##p##omatcopy(ordering, trans[g], rows[g], cols[g], alpha[g],     \
+                                               a[i], lda[g], b[i], ldb[g]);                        \
+    });                                                                                            \
+  }
+QEL_FOR_SDCZ(TRANS)

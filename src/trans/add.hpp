@@ -1,0 +1,86 @@
+#pragma once
+
+// C = first + second, each a scaled matrix that is read as it lies, transposed, conjugated or both.
+
+#include <algorithm>
+
+#include "trans/copy.hpp"
+
+namespace qel::trans {
+
+template <class T>
+struct Term {
+  Op op;
+  T factor;
+  const T* x;
+  size_t ld;
+};
+
+// factor * x or factor * conj(x) as two products by parts: direct * x + crossed * (x with exchanged
+// parts).
+template <class T>
+struct Factor {
+  T direct, crossed{};
+  Factor(T factor, bool conjugated) : direct(factor) {
+    if constexpr (Complex<T>) {
+      const auto [re, im] = factor;
+      direct = {re, conjugated ? -re : re};
+      crossed = {conjugated ? im : -im, im};
+    }
+  }
+  template <class V>
+  V times(V x) const {
+    if constexpr (Complex<T>)
+      return fma(splat<V>(direct), x, multiply_parts(splat<V>(crossed), swap_parts(x)));
+    else
+      return splat<V>(direct) * x;
+  }
+  template <class V>
+  V times(V x, V sum) const {
+    if constexpr (Complex<T>) sum = fma(splat<V>(crossed), swap_parts(x), sum);
+    return fma(splat<V>(direct), x, sum);
+  }
+};
+
+// Real results are fma(second factor, second element, first product rounded). C may be an operand
+// that is not transposed and has its leading dimension.
+template <class T>
+void add(Lines shape, Term<T> first, Term<T> second, T* c, size_t ldc) {
+  constexpr size_t height = 4 * cache_line / sizeof(T), width = 64;
+  const auto [m, n] = shape;
+  const Factor<T> alpha(first.factor, is_conjugated(first.op));
+  const Factor<T> beta(second.factor, is_conjugated(second.op));
+  const bool blocked = is_transposed(first.op) || is_transposed(second.op);
+  const bool streamed = m * n * sizeof(T) > cached_result && n * sizeof(T) >= 1024 &&
+                        is_aligned(c) && c != first.x && c != second.x &&
+                        (!blocked || ldc * sizeof(T) % cache_line == 0);
+  // Blocks begin with a cache line of C.
+  const size_t head = blocked && streamed ? until_line(c) : 0;
+  alignas(cache_line) T buffers[2][height * width];
+
+  // A block of a term as lines of the result.
+  const auto lines = [](const Term<T>& term, size_t i, size_t k, Lines block, T* buffer) {
+    if (!is_transposed(term.op)) return Strided<const T>{term.x + i * term.ld + k, term.ld, 1};
+    transpose(Lines{block.length, block.count}, Keep{},
+              Strided<const T>{term.x + k * term.ld + i, term.ld, 1}, Strided<T>{buffer, width, 1});
+    return Strided<const T>{buffer, width, 1};
+  };
+  for (size_t i = 0; i < m; i += height)
+    for (size_t k = 0, step = blocked ? width : n; k < n; k = k == 0 && head ? head : k + step) {
+      const Lines block{std::min(height, m - i), std::min(k == 0 && head ? head : step, n - k)};
+      const auto x = lines(first, i, k, block, buffers[0]);
+      const auto y = lines(second, i, k, block, buffers[1]);
+      for (size_t line = 0; line < block.count; ++line) {
+        const auto value = [=, x = &x(line, 0), y = &y(line, 0)](auto v, size_t at) {
+          using V = decltype(v);
+          return beta.times(load<V>(y + at), alpha.times(load<V>(x + at)));
+        };
+        T* const out = c + (i + line) * ldc + k;
+        streamed ? write_line<true>(block.length, out, value)
+                 : write_line<false>(block.length, out, value);
+      }
+    }
+  if (streamed) _mm_sfence();
+}
+
+}  // namespace qel::trans

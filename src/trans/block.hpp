@@ -1,0 +1,80 @@
+#pragma once
+
+// The two ways in which results reach memory: along a line, and as square blocks that are
+// transposed in registers.
+
+#include "simd/transpose.hpp"
+#include "trans/map.hpp"
+
+namespace qel::trans {
+
+using std::size_t;
+
+inline constexpr size_t cache_line = 64;
+
+// Results beyond this size go around the caches: they would be gone before anyone reads them.
+inline constexpr size_t cached_result = 4 << 20;
+
+template <bool streamed, class T, int N>
+inline void put(T* p, Vec<T, N> x) {
+  if constexpr (streamed)
+    _mm256_stream_si256(reinterpret_cast<__m256i*>(p), (__m256i)x.v);
+  else
+    store(p, x);
+}
+
+// Elements in front of the first cache line that begins at or behind p, which lies on a multiple of
+// the element size.
+template <class T>
+inline size_t until_line(const T* p) {
+  return -reinterpret_cast<uintptr_t>(p) % cache_line / sizeof(T);
+}
+template <class T>
+inline bool is_aligned(const T* p) {
+  return reinterpret_cast<uintptr_t>(p) % sizeof(T) == 0;
+}
+
+// out[k] = value(V{}, k), which gives as many elements from k on as V holds.
+template <bool streamed, class T, class Value>
+inline void write_line(size_t n, T* out, Value value) {
+  using V = Vec<T>;
+  size_t k = 0;
+  if constexpr (streamed)
+    for (const size_t head = std::min(n, until_line(out)); k < head; ++k) out[k] = value(T{}, k);
+  for (; k + V::lanes <= n; k += V::lanes) put<streamed>(out + k, value(V{}, k));
+  for (; k < n; ++k) out[k] = value(T{}, k);
+}
+
+// A square of `tiles` by `tiles` register tiles. Two of them make lines of one cache line, so that
+// each is read and written as a whole: where a leading dimension is a power of two, the lines of a
+// block compete for one place in the cache.
+template <class T, int tiles>
+struct Block {
+  static constexpr int lanes = Vec<T>::lanes, edge = tiles * lanes;
+  Vec<T> tile[tiles][tiles][lanes];
+
+  template <class Map>
+  [[gnu::always_inline]] void read_transposed(Map map, const T* a, size_t lda) {
+#pragma GCC unroll 2
+    for (int i = 0; i < tiles; ++i)
+#pragma GCC unroll 2
+      for (int j = 0; j < tiles; ++j) {
+#pragma GCC unroll 8
+        for (int k = 0; k < lanes; ++k)
+          tile[j][i][k] = map(load<Vec<T>>(a + (i * lanes + k) * lda + j * lanes));
+        transpose(tile[j][i]);
+      }
+  }
+  template <bool streamed = false>
+  [[gnu::always_inline]] void write(T* b, size_t ldb) const {
+#pragma GCC unroll 2
+    for (int i = 0; i < tiles; ++i)
+#pragma GCC unroll 8
+      for (int k = 0; k < lanes; ++k)
+#pragma GCC unroll 2
+        for (int j = 0; j < tiles; ++j)
+          put<streamed>(b + (i * lanes + k) * ldb + j * lanes, tile[i][j][k]);
+  }
+};
+
+}  // namespace qel::trans

@@ -1,0 +1,111 @@
+#pragma once
+
+// B = map(A), line by line or transposed, for A of m lines of n elements.
+
+#include <algorithm>
+#include <cstring>
+
+#include "trans/block.hpp"
+#include "trans/shape.hpp"
+
+namespace qel::trans {
+
+template <class T>
+struct Strided {
+  T* at;
+  size_t ld, stride;
+  T& operator()(size_t line, size_t element) const { return at[line * ld + element * stride]; }
+};
+
+template <class T, class Map>
+void copy_lines(Lines shape, Map map, Strided<const T> a, Strided<T> b) {
+  const auto [m, n] = shape;
+  const bool streamed =
+      m * n * sizeof(T) > cached_result && n * sizeof(T) >= 1024 && is_aligned(b.at);
+  for (size_t i = 0; i < m; ++i) {
+    const auto value = [map, line = &a(i, 0)](auto v, size_t k) {
+      return map(load<decltype(v)>(line + k));
+    };
+    if (a.stride != 1 || b.stride != 1)
+      for (size_t j = 0; j < n; ++j) b(i, j) = map(a(i, j));
+    else if (streamed)
+      write_line<true>(n, &b(i, 0), value);
+    else
+      write_line<false>(n, &b(i, 0), value);
+  }
+  if (streamed) _mm_sfence();
+}
+
+// By small squares, so that neither side is read or written far apart for long.
+template <class T, class Map>
+void transpose_elements(Lines shape, Map map, Strided<const T> a, Strided<T> b) {
+  constexpr size_t edge = 8;
+  for (size_t i0 = 0; i0 < shape.count; i0 += edge)
+    for (size_t j0 = 0; j0 < shape.length; j0 += edge)
+      for (size_t j = j0; j < std::min(shape.length, j0 + edge); ++j)
+        for (size_t i = i0; i < std::min(shape.count, i0 + edge); ++i) b(j, i) = map(a(i, j));
+}
+
+// Needs at least one block in both directions. The last block of a line is moved back to end with
+// it, and the second one to begin with a cache line of B: what blocks share is written twice alike.
+template <int tiles, class T, class Map>
+void transpose_blocks(Lines shape, Map map, const T* a, size_t lda, T* b, size_t ldb) {
+  constexpr size_t edge = Block<T, tiles>::edge;
+  const auto [m, n] = shape;
+  const bool large = m * n * sizeof(T) > cached_result;
+  const size_t panel = large ? 512 : 32;  // lines of B that are written in turn
+  const size_t head = is_aligned(b) ? until_line(b) % edge : 0;
+  const bool streamed = large && tiles == 2 && is_aligned(b) && ldb * sizeof(T) % cache_line == 0;
+  const auto write_panel = [&]<bool around_caches>(size_t line, size_t begin) {
+    for (size_t j = begin; j < std::min(n, begin + panel); j += edge) {
+      const size_t element = std::min(j, n - edge);
+      Block<T, tiles> block;
+      block.read_transposed(map, a + line * lda + element, lda);
+      block.template write<around_caches>(b + element * ldb + line, ldb);
+    }
+  };
+  for (size_t j = 0; j < n; j += panel)
+    for (size_t i = 0; i < m; i = i == 0 && head ? head : i + edge) {
+      const size_t line = std::min(i, m - edge);
+      if (streamed && line % edge == head)
+        write_panel.template operator()<true>(line, j);
+      else
+        write_panel.template operator()<false>(line, j);
+    }
+  if (streamed) _mm_sfence();
+}
+
+template <class T, class Map>
+void transpose(Lines shape, Map map, Strided<const T> a, Strided<T> b) {
+  const size_t narrow = a.stride == 1 && b.stride == 1 ? std::min(shape.count, shape.length) : 0;
+  if (narrow >= Block<T, 2>::edge)
+    transpose_blocks<2>(shape, map, a.at, a.ld, b.at, b.ld);
+  else if (narrow >= Block<T, 1>::edge)
+    transpose_blocks<1>(shape, map, a.at, a.ld, b.at, b.ld);
+  else
+    transpose_elements(shape, map, a, b);
+}
+
+// B = alpha * op(A). With alpha = 1 transpositions and copies of one whole run move bits; other
+// copies multiply.
+template <class T>
+void copy(Op op, Lines shape, T alpha, Strided<const T> a, Strided<T> b) {
+  const auto [m, n] = shape;
+  if (m == 0 || n == 0) return;
+  const bool conjugated = Complex<T> && is_conjugated(op), moved = is_one(alpha);
+  if (is_transposed(op)) {
+    if (conjugated)
+      moved ? transpose(shape, Conjugate{}, a, b)
+            : transpose(shape, ScaleConjugate<T>{alpha}, a, b);
+    else
+      moved ? transpose(shape, Keep{}, a, b) : transpose(shape, Scale<T>{alpha}, a, b);
+  } else if (conjugated) {
+    copy_lines(shape, ScaleConjugate<T>{alpha}, a, b);
+  } else if (moved && a.ld == n && b.ld == n && a.stride == 1 && b.stride == 1) {
+    std::memcpy(b.at, a.at, m * n * sizeof(T));
+  } else {
+    copy_lines(shape, ScaleLines<T>{alpha}, a, b);
+  }
+}
+
+}  // namespace qel::trans

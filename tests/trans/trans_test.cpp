@@ -1,0 +1,382 @@
+#include "kernel_api/trans.hpp"
+
+#include <vector>
+
+#include "core/control.hpp"
+#include "tests/support/arrays.hpp"
+#include "tests/support/memory.hpp"
+#include "tests/support/wide.hpp"
+
+namespace qel::test {
+namespace {
+
+template <class T>
+struct Exports;
+#define EXPORTS(p, T)                                                                              \
+  template <>                                                                                      \
+  struct Exports<T> {                                                                              \
+    static constexpr auto omatcopy = qel_trans_avx2_qel_##p##omatcopy;                             \
+    static constexpr auto omatcopy2 = qel_trans_avx2_qel_##p##omatcopy2;                           \
+    static constexpr auto imatcopy = qel_trans_avx2_qel_##p##imatcopy;                             \
+    static constexpr auto omatadd = qel_trans_avx2_qel_##p##omatadd;                               \
+    static constexpr auto omatadd_seq = qel_trans_avx2_qel_##p##omatadd_seq;                       \
+    static constexpr auto imatcopy_batch_strided = qel_trans_avx2_qel_##p##imatcopy_batch_strided; \
+    static constexpr auto omatcopy_batch_strided = qel_trans_avx2_qel_##p##omatcopy_batch_strided; \
+    static constexpr auto omatadd_batch_strided = qel_trans_avx2_qel_##p##omatadd_batch_strided;   \
+    static constexpr auto imatcopy_batch = qel_trans_avx2_qel_##p##imatcopy_batch;                 \
+    static constexpr auto omatcopy_batch = qel_trans_avx2_qel_##p##omatcopy_batch;                 \
+  };
+QEL_FOR_SDCZ(EXPORTS)
+
+class WithThreads {
+ public:
+  explicit WithThreads(int32_t count) { qel_core_set_threads(count); }
+  ~WithThreads() { qel_core_set_threads(0); }
+};
+
+// A matrix of a given ordering somewhere in an array.
+struct Layout {
+  char ordering;
+  size_t rows, cols, ld, stride = 1;
+  size_t operator()(size_t i, size_t j) const {
+    return ordering == 'C' ? j * ld + i * stride : i * ld + j * stride;
+  }
+  size_t size() const { return rows && cols ? (*this)(rows - 1, cols - 1) + 1 : 0; }
+};
+Layout layout(char ordering, size_t rows, size_t cols, size_t gap = 0, size_t stride = 1) {
+  return {ordering, rows, cols, (ordering == 'C' ? rows : cols) * stride + gap, stride};
+}
+
+bool turns(char letter) { return letter == 'T' || letter == 'C'; }
+
+// op(X) has the element (i, j).
+template <class T>
+T element(char letter, const Array<T>& x, const Layout& at, size_t i, size_t j) {
+  const T value = x[turns(letter) ? at(j, i) : at(i, j)];
+  return letter == 'R' || letter == 'C' ? conj(value) : value;
+}
+
+// Every result element is `want` to a few roundings, and everything else as it was.
+template <class T, class Want>
+testing::AssertionResult holds(const Array<T>& got, const Array<T>& before, const Layout& at,
+                               Want want) {
+  std::vector<bool> written(got.size());
+  for (size_t i = 0; i < at.rows; ++i)
+    for (size_t j = 0; j < at.cols; ++j) {
+      written[at(i, j)] = true;
+      if (!(distance(got[at(i, j)], want(i, j), 3) <= 2))
+        return testing::AssertionFailure() << "element " << i << ',' << j;
+    }
+  for (int64_t k = 0; k < got.size(); ++k)
+    if (!written[k] && !same_bits(got[k], before[k]))
+      return testing::AssertionFailure() << "position " << k << " is no result";
+  return testing::AssertionSuccess();
+}
+
+template <class T>
+Array<T> random_array(size_t n, Random& random) {
+  Array<T> x(n);
+  random.fill(x);
+  return x;
+}
+
+template <class T>
+class Trans : public testing::Test {
+ protected:
+  Random random;
+  // 1, 0 and something in general.
+  std::vector<T> scalars() { return {T{1}, T{}, random.value<T>()}; }
+};
+using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
+TYPED_TEST_SUITE(Trans, Precisions);
+
+const std::pair<size_t, size_t> shapes[] = {{0, 3}, {3, 0}, {1, 1},  {1, 9},  {9, 1},   {3, 5},
+                                            {4, 4}, {5, 8}, {8, 17}, {17, 8}, {33, 33}, {70, 100}};
+
+TYPED_TEST(Trans, copies) {
+  using T = TypeParam;
+  for (const auto& [rows, cols] : shapes)
+    for (char ordering : {'C', 'R'})
+      for (char letter : {'N', 'T', 'R', 'C'})
+        for (size_t gap : {0, 3})
+          for (size_t stride : {1, 2})
+            for (const T alpha : this->scalars()) {
+              const Layout from = layout(ordering, rows, cols, gap, stride);
+              const Layout to = turns(letter) ? layout(ordering, cols, rows, gap, stride) : from;
+              const Array<T> a = random_array<T>(from.size(), this->random), before(to.size());
+              Array<T> b = before;
+              if (stride == 1)
+                Exports<T>::omatcopy(ordering, letter, rows, cols, alpha, a.data(), from.ld,
+                                     b.data(), to.ld);
+              else
+                Exports<T>::omatcopy2(ordering | 0x20, letter | 0x20, rows, cols, alpha, a.data(),
+                                      from.ld, stride, b.data(), to.ld, stride);
+              EXPECT_TRUE(holds(b, before, to,
+                                [&](size_t i, size_t j) {
+                                  return wide(alpha) * wide(element(letter, a, from, i, j));
+                                }))
+                  << ordering << letter << rows << 'x' << cols << " gap " << gap << " stride "
+                  << stride;
+            }
+}
+
+// Large results go around the caches and are shared among threads.
+TYPED_TEST(Trans, copies_large_matrices) {
+  using T = TypeParam;
+  const size_t rows = 1100, cols = 5'000'000 / sizeof(T) / rows;
+  for (int32_t threads : {1, 3})
+    for (char letter : {'N', 'T'})
+      for (size_t offset : {0, 1})
+        for (size_t gap : {0, 5}) {
+          const WithThreads limit(threads);
+          const Layout from = layout('R', rows, cols, gap);
+          const Layout to = turns(letter) ? layout('R', cols, rows, 4 - gap % 4) : from;
+          const Array<T> a = random_array<T>(from.size(), this->random);
+          std::vector<T> b(to.size() + offset);
+          Exports<T>::omatcopy('R', letter, rows, cols, T{1}, a.data(), from.ld, b.data() + offset,
+                               to.ld);
+          size_t wrong = 0;
+          for (size_t i = 0; i < to.rows; ++i)
+            for (size_t j = 0; j < to.cols; ++j)
+              wrong += !(b[to(i, j) + offset] == element(letter, a, from, i, j));
+          EXPECT_EQ(wrong, 0u) << letter << threads << ' ' << offset << ' ' << gap;
+        }
+}
+
+TYPED_TEST(Trans, copies_in_place) {
+  using T = TypeParam;
+  const std::pair<size_t, size_t> more[] = {{8, 32}, {32, 8}, {17, 51}, {6, 4}};
+  std::vector<std::pair<size_t, size_t>> all(std::begin(shapes), std::end(shapes));
+  all.insert(all.end(), std::begin(more), std::end(more));
+  for (const auto& [rows, cols] : all)
+    for (char ordering : {'C', 'R'})
+      for (char letter : {'N', 'T', 'R', 'C'})
+        for (const auto& [gap, new_gap] : {std::pair{0, 0}, {3, 0}, {0, 3}, {2, 2}})
+          for (const T alpha : this->scalars()) {
+            const Layout from = layout(ordering, rows, cols, gap);
+            const Layout to = turns(letter) ? layout(ordering, cols, rows, new_gap)
+                                            : layout(ordering, rows, cols, new_gap);
+            const Array<T> before = random_array<T>(std::max(from.size(), to.size()), this->random);
+            Array<T> ab = before;
+            Exports<T>::imatcopy(ordering, letter, rows, cols, alpha, ab.data(), from.ld, to.ld);
+            EXPECT_TRUE(holds(ab, before, to,
+                              [&](size_t i, size_t j) {
+                                return wide(alpha) * wide(element(letter, before, from, i, j));
+                              }))
+                << ordering << letter << rows << 'x' << cols << " gaps " << gap << ',' << new_gap;
+          }
+}
+
+TYPED_TEST(Trans, threads_share_a_square) {
+  using T = TypeParam;
+  const size_t n = 2100 / std::sqrt(sizeof(T));  // enough for eight threads
+  for (int32_t threads : {1, 3, 8})
+    for (size_t order : {size_t{257}, n, n + 5}) {
+      const WithThreads limit(threads);
+      const Layout at = layout('C', order, order, 3);
+      const Array<T> before = random_array<T>(at.size(), this->random);
+      Array<T> ab = before;
+      Exports<T>::imatcopy('C', 'T', order, order, T{1}, ab.data(), at.ld, at.ld);
+      EXPECT_TRUE(holds(ab, before, at, [&](size_t i, size_t j) { return wide(before[at(j, i)]); }))
+          << order << " by " << threads;
+    }
+}
+
+TYPED_TEST(Trans, adds) {
+  using T = TypeParam;
+  for (const auto& [rows, cols] : shapes)
+    for (char ordering : {'C', 'R'})
+      for (char lettera : {'N', 'T', 'R', 'C'})
+        for (char letterb : {'N', 'T', 'R', 'C'}) {
+          const Layout at = layout(ordering, rows, cols, 2);
+          const Layout fa = turns(lettera) ? layout(ordering, cols, rows, 1) : at;
+          const Layout fb = turns(letterb) ? layout(ordering, cols, rows) : at;
+          const Array<T> a = random_array<T>(fa.size(), this->random),
+                         b = random_array<T>(fb.size(), this->random), before(at.size());
+          const T alpha = this->random.template value<T>(), beta = this->random.template value<T>();
+          Array<T> c = before;
+          Exports<T>::omatadd(ordering, lettera, letterb, rows, cols, alpha, a.data(), fa.ld, beta,
+                              b.data(), fb.ld, c.data(), at.ld);
+          EXPECT_TRUE(holds(c, before, at,
+                            [&](size_t i, size_t j) {
+                              return wide(alpha) * wide(element(lettera, a, fa, i, j)) +
+                                     wide(beta) * wide(element(letterb, b, fb, i, j));
+                            }))
+              << ordering << lettera << letterb << rows << 'x' << cols;
+        }
+}
+
+// C is an operand, with every letter; also without memory for the sum, where only two different
+// readings of C cannot be had and a warning says so.
+TYPED_TEST(Trans, adds_to_an_operand) {
+  using T = TypeParam;
+  enum { first, second, both };
+  const size_t n = 20;
+  for (int which : {first, second, both})
+    for (char lettera : {'N', 'T', 'R', 'C'})
+      for (char letterb : {'N', 'T', 'R', 'C'})
+        for (size_t gap : {0, 3})  // C's own leading dimension, or another one
+          for (bool refused : {false, true}) {
+            const Layout at = layout('C', n, n, 3), own = layout('C', n, n, gap);
+            const Array<T> before = random_array<T>(at.size(), this->random);
+            const Array<T> other = random_array<T>(at.size(), this->random);
+            Array<T> c = before;
+            const T alpha = this->random.template value<T>(),
+                    beta = this->random.template value<T>();
+            const T* a = which == second ? other.data() : c.data();
+            const T* b = which == first ? other.data() : c.data();
+            const Layout fa = which == second ? at : own, fb = which == first ? at : own;
+            const std::string warning = warnings_of([&] {
+              const RefuseAllocation refuse(refused, true);
+              Exports<T>::omatadd('C', lettera, letterb, n, n, alpha, a, fa.ld, beta, b, fb.ld,
+                                  c.data(), at.ld);
+            });
+            const auto name = testing::Message() << which << lettera << letterb << gap << refused;
+            if (!warning.empty()) {
+              EXPECT_TRUE(refused && which == both && lettera != letterb) << name;
+              EXPECT_TRUE(c == before) << name;
+              continue;
+            }
+            const auto& xa = which == second ? other : before;
+            const auto& xb = which == first ? other : before;
+            EXPECT_TRUE(holds(c, before, at, [&](size_t i, size_t j) {
+              return wide(alpha) * wide(element(lettera, xa, fa, i, j)) +
+                     wide(beta) * wide(element(letterb, xb, fb, i, j));
+            })) << name;
+          }
+  EXPECT_EQ(qel_core_live_blocks(), 0);
+}
+
+TYPED_TEST(Trans, adds_large_matrices_on_threads) {
+  using T = TypeParam;
+  const size_t rows = 900, cols = 5'000'000 / sizeof(T) / rows;
+  const WithThreads limit(3);
+  for (const char* letters : {"NN", "NT", "TT"}) {
+    const Layout at = layout('C', rows, cols), turned = layout('C', cols, rows);
+    const Layout fa = turns(letters[0]) ? turned : at, fb = turns(letters[1]) ? turned : at;
+    const Array<T> a = random_array<T>(at.size(), this->random),
+                   b = random_array<T>(at.size(), this->random), before(at.size());
+    Array<T> c = before;
+    Exports<T>::omatadd('C', letters[0], letters[1], rows, cols, T{2}, a.data(), fa.ld, T{-1},
+                        b.data(), fb.ld, c.data(), at.ld);
+    EXPECT_TRUE(holds(c, before, at, [&](size_t i, size_t j) {
+      return wide(T{2}) * wide(element(letters[0], a, fa, i, j)) -
+             wide(element(letters[1], b, fb, i, j));
+    })) << letters;
+  }
+}
+
+TYPED_TEST(Trans, a_zero_scalar_drops_its_operand) {
+  using T = TypeParam;
+  const T half{0.5}, x{2}, nan = poison<T>();
+  T c{};
+  Exports<T>::omatadd('C', 'N', 'T', 1, 1, -T{}, &nan, 1, half, &x, 1, &c, 1);
+  EXPECT_TRUE(c == T{1});
+  Exports<T>::omatadd('C', 'N', 'T', 1, 1, half, &x, 1, T{}, &nan, 1, &c, 1);
+  EXPECT_TRUE(c == T{1});
+  Exports<T>::omatcopy('C', 'T', 1, 1, T{}, &nan, 1, &c, 1);  // a copy multiplies
+  EXPECT_FALSE(c == c);
+}
+
+TYPED_TEST(Trans, invalid_letters_and_empty_shapes_do_nothing) {
+  using T = TypeParam;
+  using E = Exports<T>;
+  const Array<T> before = random_array<T>(12, this->random);
+  Array<T> x = before;
+  T* const none = nullptr;
+  E::omatcopy('C', 'N', 0, 5, T{2}, none, 5, none, 5);
+  E::imatcopy('C', 'T', 5, 0, T{2}, none, 5, 5);
+  E::omatadd('C', 'N', 'T', 0, 5, T{2}, none, 5, T{2}, none, 5, none, 5);
+  E::omatcopy('C', 'x', 2, 2, T{2}, none, 2, x.data(), 2);
+  E::omatcopy('x', 'N', 2, 2, T{2}, none, 2, x.data(), 2);
+  E::omatadd('C', 'N', 'x', 2, 2, T{2}, none, 2, T{2}, none, 2, x.data(), 2);
+  E::imatcopy('x', 'T', 3, 4, T{2}, x.data(), 3, 4);
+  // Lines that overlap have no transpose in place.
+  E::imatcopy('C', 'T', 3, 4, T{2}, x.data(), 0, 4);
+  E::imatcopy('C', 'T', 3, 4, T{2}, x.data(), 2, 4);
+  E::imatcopy('C', 'T', 3, 4, T{2}, x.data(), 3, 3);
+  EXPECT_TRUE(x == before);
+  // A square in place looks the same in both orderings, and additions take any other for rows.
+  E::imatcopy('x', 'T', 3, 3, T{1}, x.data(), 3, 3);
+  EXPECT_TRUE(x[1] == before[3]);
+  E::omatadd('x', 'N', 'N', 1, 2, T{1}, before.data(), 9, T{1}, before.data(), 9, x.data(), 9);
+  EXPECT_TRUE(x[1] == before[1] + before[1]);
+}
+
+TYPED_TEST(Trans, batches) {
+  using T = TypeParam;
+  using E = Exports<T>;
+  const size_t rows = 5, cols = 7, size = 40;
+  for (size_t count : {0, 1, 2, 9}) {
+    const WithThreads limit(3);
+    const Array<T> a = random_array<T>(size * 9, this->random);
+    Array<T> b(size * 9), in_place = a, sum(size * 9), groups(size * 9), groups_in_place = a;
+    E::omatcopy_batch_strided('C', 'T', rows, cols, T{2}, a.data(), rows, size, b.data(), cols,
+                              size, count);
+    E::imatcopy_batch_strided('C', 'T', rows, cols, T{2}, in_place.data(), rows, cols, size, count);
+    E::omatadd_batch_strided('C', 'N', 'N', rows, cols, T{1}, a.data(), rows, size, T{1}, a.data(),
+                             rows, size, sum.data(), rows, size, count);
+    // The same in groups: none, some, the rest.
+    const size_t sizes[] = {0, count / 3, count - count / 3};
+    const size_t m[] = {1, rows, rows}, n[] = {1, cols, cols};
+    const T factors[] = {T{7}, T{2}, T{2}};
+    std::vector<const T*> from;
+    std::vector<T*> to, own;
+    for (size_t k = 0; k < count; ++k) {
+      from.push_back(a.data() + k * size);
+      to.push_back(groups.data() + k * size);
+      own.push_back(groups_in_place.data() + k * size);
+    }
+    E::omatcopy_batch('C', "NTT", m, n, factors, from.data(), m, to.data(), n, 3, sizes);
+    E::imatcopy_batch('C', "NTT", m, n, factors, own.data(), m, n, 3, sizes);
+    for (size_t k = 0; k < 9; ++k)
+      for (size_t i = 0; i < rows * cols; ++i) {
+        const size_t at = k * size + i, source = k * size + i % cols * rows + i / cols;
+        const T twice = a[source] + a[source];
+        EXPECT_TRUE(same_bits(b[at], k < count ? twice : poison<T>()));
+        EXPECT_TRUE(same_bits(sum[at], k < count ? a[at] + a[at] : poison<T>()));
+        EXPECT_TRUE(in_place[at] == (k < count ? twice : a[at]));
+      }
+    EXPECT_TRUE(groups == b);
+    EXPECT_TRUE(groups_in_place == in_place);
+  }
+}
+
+// Copies with alpha = 1 that move bits, and those that multiply.
+TEST(TransBits, are_moved_or_multiplied) {
+  const float inf = std::numeric_limits<float>::infinity();
+  const auto copy = [](char letter, ComplexFloat alpha, ComplexFloat x, size_t ld) {
+    ComplexFloat out;
+    qel_trans_avx2_qel_comatcopy('C', letter, 1, 1, alpha, &x, ld, &out, 1);
+    return out;
+  };
+  const ComplexFloat one{1, -0.f}, x{-0.f, inf};
+  EXPECT_TRUE(same_bits(copy('N', one, x, 1), x));
+  EXPECT_TRUE(same_bits(copy('T', one, x, 5), x));
+  EXPECT_TRUE(same_bits(copy('C', one, x, 5), ComplexFloat{-0.f, -inf}));
+  EXPECT_TRUE(std::isnan(copy('N', one, x, 5).re));
+  EXPECT_TRUE(std::isnan(copy('R', one, x, 1).re));
+}
+
+// fma(second, y, first * x): which product is rounded first follows from the letters, and from C
+// being an operand.
+TEST(TransBits, one_product_of_a_real_sum_is_rounded_first) {
+  const double e = std::ldexp(1, -30), a = 1 + e,
+               b = -(1 + e);  // a * a has e * e below the last bit
+  const auto sum = [&](char lettera, char letterb) {
+    double c;
+    qel_trans_avx2_qel_domatadd('C', lettera, letterb, 1, 1, a, &a, 1, b, &a, 1, &c, 1);
+    return c;
+  };
+  const double b_fused = -e * e;  // -(a * a) exact + rounded a * a
+  for (const char* letters : {"NN", "NT", "TC", "CT", "CC", "NC"})
+    EXPECT_EQ(sum(letters[0], letters[1]), b_fused) << letters;
+  for (const char* letters : {"TN", "CN", "TT"})
+    EXPECT_EQ(sum(letters[0], letters[1]), -b_fused) << letters;
+  double c = a;
+  qel_trans_avx2_qel_domatadd('C', 'N', 'N', 1, 1, a, &a, 1, b, &c, 1, &c, 1);
+  EXPECT_EQ(c, -b_fused);
+}
+
+}  // namespace
+}  // namespace qel::test
