@@ -37,6 +37,11 @@ template <class V>
 struct Factors {
   V lead, other;
 };
+// Terms of another kind bring an overload of their own.
+template <bool fused, class V>
+inline V add_term(V sum, Factors<V> f) {
+  return add_product<fused>(sum, f.lead, f.other);
+}
 
 namespace detail {
 
@@ -56,9 +61,8 @@ inline void take_rounds(int64_t& i, int64_t n, T (&total)[count], const Terms& t
           (void)[&] {
 #pragma GCC unroll 8
             for (int s = 0; s < count; ++s) {
-              const Factors<V> f = terms.template operator()<V>(i + g * stage.lanes, s);
-              sum[s][g % used] =
-                  add_product<(stage.fused >> g & 1) != 0>(sum[s][g % used], f.lead, f.other);
+              sum[s][g % used] = add_term<(stage.fused >> g & 1) != 0>(
+                  sum[s][g % used], terms.template operator()<V>(i + g * stage.lanes, s));
             }
           }(),
           ...);
@@ -89,10 +93,8 @@ inline void lane_sums(int64_t n, T (&sums)[count], const Terms& terms) {
   if constexpr (order.stages[2].step > 0) detail::take_rounds<order.stages[2]>(i, n, sums, terms);
   for (; i < n; ++i)
 #pragma GCC unroll 8
-    for (int s = 0; s < count; ++s) {
-      const Factors<T> f = terms.template operator()<T>(i, s);
-      sums[s] = add_product<order.fused_rest>(sums[s], f.lead, f.other);
-    }
+    for (int s = 0; s < count; ++s)
+      sums[s] = add_term<order.fused_rest>(sums[s], terms.template operator()<T>(i, s));
 }
 
 // start + one such sum; its terms have no s.

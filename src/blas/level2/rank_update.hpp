@@ -233,15 +233,15 @@ constexpr Range off_diagonal(const Column<T>& column, int64_t j) {
 }
 
 // A := alpha * x * conj(x)' + A. The diagonal is left without imaginary parts, also beside a zero
-// in x, which leaves the rest of its column alone.
+// in x, which leaves the rest of its column alone; so does a multiple that underflows, if told to.
 template <Complex T, class Triangle>
 [[gnu::flatten]] void her(const Triangle& column, int64_t n, Real<T> alpha, const T* x,
-                          int64_t incx) {
+                          int64_t incx, bool skip_underflow = true) {
   if (is_zero(alpha)) return;
   const auto xs = strided(x, n, incx);
   const auto target = [=](int64_t j) {
     const T t{alpha * xs[j].re, alpha * -xs[j].im};
-    const bool skipped = is_zero(xs[j]) || is_zero(t);
+    const bool skipped = is_zero(xs[j]) || (skip_underflow && is_zero(t));
     return Target<T, 1>{column(j).at, skipped ? Range{} : off_diagonal(column(j), j), {t}};
   };
   for (int64_t j = 0; j < n; ++j) {

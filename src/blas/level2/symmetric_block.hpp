@@ -1,0 +1,121 @@
+#pragma once
+
+// y += alpha * A * x for a few neighbouring columns of a symmetric or Hermitian matrix of which one
+// triangle is stored. One pass over the rows outside the block adds the columns to y and sums their
+// products with x, which stand for the other triangle.
+
+#include "blas/level2/column_sums.hpp"
+#include "blas/level2/ordered_sum.hpp"
+
+namespace qel {
+
+// How a block is added. The orders of y's rows know two more terms: D is the diagonal element, of
+// which only the real part counts, and C closes the row with alpha times its sum.
+struct SymmetricOrder {
+  Uplo uplo;
+  int columns;
+  SumPlan sums = {};
+  Leads leads = {};
+  Order rows = {},
+        last_rows = rows;  // y outside the block, in whole rounds of sums and behind them
+  Block seeds = {};        // what the sums start with
+  Block before = {};       // y in the block, before the rows outside it
+  Block totals = {"+", "+", "+", "+"};  // the sums after those rows
+  Block after = {};                     // y in the block again
+  bool alpha_leads_x = false, alpha_leads_sum = false;
+};
+
+namespace detail {
+
+template <bool alpha_leads, class Products>
+struct SymmetricTerms : Products {
+  using T = typename Products::Value;
+  T diagonal, t, alpha, sum;
+
+  template <char c>
+  T onto(T y) const {
+    if constexpr (c == 'D')
+      return fma(diagonal, t, y);
+    else if constexpr (c == 'C')
+      return alpha_leads ? add_product<true>(y, alpha, sum) : add_product<true>(y, sum, alpha);
+    else
+      return Products::template onto<c>(y);
+  }
+};
+
+}  // namespace detail
+
+template <SymmetricOrder order, class Triangle, class T, class X, class Y>
+[[gnu::flatten]] inline void add_symmetric_block(const Triangle& a, int64_t j, T alpha, X x, Y y) {
+  constexpr bool upper = order.uplo == Uplo::upper;
+  constexpr int count = order.columns;
+  Column<const T> column[count];
+  T t[count];
+  int64_t begin = upper ? 0 : j + count, end = upper ? j : a.n;  // rows that all columns have
+#pragma GCC unroll 4
+  for (int c = 0; c < count; ++c) {
+    column[c] = a(j + c);
+    t[c] = order.alpha_leads_x ? mul(alpha, x[j + c]) : mul(x[j + c], alpha);
+    if (upper)
+      begin = std::max(begin, column[c].begin);
+    else
+      end = std::min(end, column[c].end);
+  }
+
+  // Elements of the whole matrix within the block.
+  const auto element = [&](int r, int c) {
+    return upper == (r <= c) ? column[c].at[j + r] : conj(column[r].at[j + c]);
+  };
+  // Twice the arithmetic of one product leaves the processor too little time to look ahead.
+  constexpr int ahead = std::same_as<Triangle, BandTriangle<const T>> ? 8 : count;
+  const T* next[count];
+#pragma GCC unroll 4
+  for (int c = 0; c < count; ++c) next[c] = a(j + ahead + c).at;
+  T sums[count] = {};
+  const auto set_sums = [&]<Block orders>() {
+    unrolled<count>([&]<int c>() {
+      sums[c] = ordered_sum<orders[c]>(
+          Terms{[&](int k) { return element(c, k); }, [&](int k) { return x[j + k]; }, sums[c]});
+    });
+  };
+  const auto set_rows = [&]<Block orders>() {
+    unrolled<count>([&]<int r>() {
+      if constexpr (orders[r].terms[0]) {
+        T diagonal = column[r].at[j + r];
+        if constexpr (Complex<T>) diagonal.im = diagonal.re;
+        const Terms products{[&](int k) { return element(r, k); }, [&](int k) { return t[k]; },
+                             T{y[j + r]}};
+        y[j + r] = ordered_sum<orders[r]>(
+            detail::SymmetricTerms<order.alpha_leads_sum, decltype(products)>{
+                products, diagonal, t[r], alpha, sums[r]});
+      }
+    });
+  };
+
+  set_sums.template operator()<order.seeds>();
+  set_rows.template operator()<order.before>();
+  if constexpr (!Complex<T> && count == 2) {  // the row of a band that one column has alone
+    const int c = upper ? 0 : 1;
+    const int64_t i = upper ? column[c].begin : column[c].end - 1;
+    if (upper ? i < begin : i >= end) {
+      y[i] = fma(column[c].at[i], t[c], y[i]);
+      sums[c] = fma(column[c].at[i], x[i], sums[c]);
+    }
+  }
+  const Spread factor(t);
+  lane_sums<order.sums>(end - begin, sums, [&]<class V>(int64_t i, int c) {
+    i += begin;
+    if constexpr (sizeof(V) == 32) __builtin_prefetch(next[c] + i, 0, 2);
+    const Factors<V> f = factors<order.leads, true, V>(column[c].at, x, i);
+    if (c == count - 1) {
+      store(&y[i], ordered_sum<(lanes<V> == 1 ? order.last_rows : order.rows)>(
+                       Terms{[&](int k) { return load<V>(column[k].at + i); },
+                             [&](int k) { return factor.template get<V>(k); }, rows<V>(y, i)}));
+    }
+    return f;
+  });
+  set_sums.template operator()<order.totals>();
+  set_rows.template operator()<order.after>();
+}
+
+}  // namespace qel

@@ -1,0 +1,364 @@
+#include "kernel_api/level2_band.hpp"
+#include "tests/blas/vector.hpp"
+
+namespace qel::test {
+namespace {
+
+template <class T>
+struct Api;
+#define API(p, T, s)                                             \
+  template <>                                                    \
+  struct Api<T> {                                                \
+    static constexpr auto gbmv = qel_blas_avx2_##p##gbmv;        \
+    static constexpr auto band_mv = qel_blas_avx2_##p##s##bmv;   \
+    static constexpr auto packed_mv = qel_blas_avx2_##p##s##pmv; \
+    static constexpr auto rank1 = qel_blas_avx2_##p##s##pr;      \
+    static constexpr auto rank2 = qel_blas_avx2_##p##s##pr2;     \
+    static constexpr auto tbmv = qel_blas_avx2_##p##tbmv;        \
+    static constexpr auto tbsv = qel_blas_avx2_##p##tbsv;        \
+    static constexpr auto tpmv = qel_blas_avx2_##p##tpmv;        \
+    static constexpr auto tpsv = qel_blas_avx2_##p##tpsv;        \
+  };
+API(s, float, s)
+API(d, double, s)
+API(c, ComplexFloat, h)
+API(z, ComplexDouble, h)
+
+const std::vector<int64_t> orders = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 13, 17, 21, 35, 70};
+const std::vector<int64_t> bands = {0, 1, 2, 3, 17, 34, 100};
+const std::vector<std::pair<int64_t, int64_t>> increments = {{1, 1}, {2, 1}, {-1, -3}};
+
+// A matrix in ordinary storage, zero where nothing is stored.
+template <class T>
+struct Dense {
+  int64_t m, n;
+  std::vector<T> all = std::vector<T>(m * n);
+  T& operator()(int64_t i, int64_t j) { return all[i + j * m]; }
+  T operator()(int64_t i, int64_t j) const { return all[i + j * m]; }
+  T op(char trans, int64_t i, int64_t j) const {
+    return trans == 'N' ? (*this)(i, j) : trans == 'T' ? (*this)(j, i) : conj((*this)(j, i));
+  }
+};
+
+// Expects y to be alpha * op(A) * x + beta * old, each element as exact as its terms allow.
+template <class T>
+void expect_product(const Dense<T>& a, char trans, T alpha, const Vector<T>& x, T beta,
+                    const Vector<T>& old, const Vector<T>& y) {
+  for (int64_t i = 0; i < y.n; ++i) {
+    Wide<T> want = beta == T{} ? Wide<T>{} : wide(beta) * wide(old[i]);
+    long double size = std::abs(want);
+    for (int64_t j = 0; j < x.n; ++j) {
+      const auto term = wide(alpha) * wide(a.op(trans, i, j)) * wide(x[j]);
+      want += term, size += std::abs(term);
+    }
+    ASSERT_LE(distance(y[i], want, size), 6 + x.n / 4) << "element " << i;
+  }
+  EXPECT_TRUE(y.gaps_intact());
+}
+
+// One triangle of a matrix of order n, stored as a band with k diagonals beside the main one, and
+// packed where k reaches the corner. What must not be read is poisoned.
+enum class Kind { symmetric, stored_diagonal, unit_diagonal };
+template <class T>
+struct Triangle {
+  Dense<T> whole;
+  Matrix<T> band;
+  Array<T> packed;
+
+  Triangle(char uplo, Kind kind, int64_t n, int64_t k, Random& random)
+      : whole{n, n}, band(k + 1, n, k + 3), packed(n * (n + 1) / 2) {
+    for (int64_t j = 0, next = 0; j < n; ++j) {
+      const bool upper = uplo == 'U';
+      for (int64_t i = upper ? 0 : j; i < (upper ? j + 1 : n); ++i, ++next) {
+        if (std::abs(i - j) > k) continue;
+        T element = random.value<T>(), stored = element;
+        if (i == j && kind != Kind::symmetric) element = element + T{2}, stored = element;
+        if (i == j && kind == Kind::unit_diagonal) element = T{1}, stored = poison<T>();
+        if constexpr (Complex<T>)
+          if (i == j && kind == Kind::symmetric) element.im = 0, stored.im = poison<T>().im;
+        whole(i, j) = element;
+        if (kind == Kind::symmetric) whole(j, i) = conj(element), whole(i, j) = element;
+        band(upper ? k + i - j : i - j, j) = stored;
+        packed[next] = stored;
+      }
+    }
+  }
+};
+
+template <class T>
+class BandPacked : public testing::Test {};
+using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
+TYPED_TEST_SUITE(BandPacked, Precisions);
+
+TYPED_TEST(BandPacked, general_band_times_vector) {
+  using T = TypeParam;
+  Random random;
+  for (char trans : {'N', 'T', 'C'})
+    for (const auto& [incx, incy] : increments)
+      for (int64_t m : {0, 1, 2, 5, 9, 40, 75})
+        for (int64_t n : {0, 1, 3, 8, 41, 70})
+          for (const auto& [kl, ku] : {std::pair<int64_t, int64_t>{0, 0},
+                                       {1, 1},
+                                       {0, 3},
+                                       {4, 0},
+                                       {9, 8},
+                                       {17, 20},
+                                       {2, 100}}) {
+            SCOPED_TRACE(testing::Message() << trans << ' ' << m << 'x' << n << " band " << kl
+                                            << ' ' << ku << " increments " << incx << ' ' << incy);
+            Dense<T> whole{m, n};
+            Matrix<T> band(kl + ku + 1, n, kl + ku + 2);
+            for (int64_t j = 0; j < n; ++j)
+              for (int64_t i = std::max<int64_t>(0, j - ku); i < std::min(m, j + kl + 1); ++i)
+                whole(i, j) = band(ku + i - j, j) = random.value<T>();
+            Vector<T> x(trans == 'N' ? n : m, incx, random), y(trans == 'N' ? m : n, incy, random);
+            const Vector<T> old = y;
+            const T alpha = random.value<T>(), beta = random.value<T>();
+            Api<T>::gbmv(&trans, &m, &n, &kl, &ku, &alpha, band.data(), &band.ld, x.data(), &incx,
+                         &beta, y.data(), &incy);
+            expect_product(whole, trans, alpha, x, m && n ? beta : T{1}, old, y);
+          }
+}
+
+TYPED_TEST(BandPacked, symmetric_matrix_times_vector) {
+  using T = TypeParam;
+  Random random;
+  for (char uplo : {'U', 'L'})
+    for (const auto& [incx, incy] : increments)
+      for (int64_t n : orders)
+        for (int64_t k : bands) {
+          SCOPED_TRACE(testing::Message() << uplo << ' ' << n << " band " << k << " increments "
+                                          << incx << ' ' << incy);
+          const Triangle<T> a(uplo, Kind::symmetric, n, k, random);
+          const Vector<T> x(n, incx, random), old(n, incy, random);
+          const T alpha = random.value<T>(), beta = random.value<T>();
+          Vector<T> y = old;
+          Api<T>::band_mv(&uplo, &n, &k, &alpha, a.band.data(), &a.band.ld,
+                          const_cast<Vector<T>&>(x).data(), &incx, &beta, y.data(), &incy);
+          expect_product(a.whole, 'N', alpha, x, beta, old, y);
+          if (k < n - 1) continue;
+          y = old;
+          Api<T>::packed_mv(&uplo, &n, &alpha, a.packed.data(), const_cast<Vector<T>&>(x).data(),
+                            &incx, &beta, y.data(), &incy);
+          expect_product(a.whole, 'N', alpha, x, beta, old, y);
+        }
+}
+
+TYPED_TEST(BandPacked, triangle_times_vector_and_back) {
+  using T = TypeParam;
+  Random random;
+  for (char uplo : {'U', 'L'})
+    for (char trans : {'N', 'T', 'C'})
+      for (Kind kind : {Kind::stored_diagonal, Kind::unit_diagonal})
+        for (int64_t inc : {1, 2, -1})
+          for (int64_t n : orders)
+            for (int64_t k : bands) {
+              const char diag = kind == Kind::unit_diagonal ? 'U' : 'N';
+              SCOPED_TRACE(testing::Message() << uplo << trans << diag << ' ' << n << " band " << k
+                                              << " increment " << inc);
+              const Triangle<T> a(uplo, kind, n, k, random);
+              const Vector<T> b(n, inc, random);
+              Vector<T> x = b;
+              Api<T>::tbmv(&uplo, &trans, &diag, &n, &k, a.band.data(), &a.band.ld, x.data(), &inc);
+              expect_product(a.whole, trans, T{1}, b, T{}, b, x);
+              x = b;
+              Api<T>::tbsv(&uplo, &trans, &diag, &n, &k, a.band.data(), &a.band.ld, x.data(), &inc);
+              expect_product(a.whole, trans, T{1}, x, T{}, b, b);
+              if (k < n - 1) continue;
+              x = b;
+              Api<T>::tpmv(&uplo, &trans, &diag, &n, a.packed.data(), x.data(), &inc);
+              expect_product(a.whole, trans, T{1}, b, T{}, b, x);
+              x = b;
+              Api<T>::tpsv(&uplo, &trans, &diag, &n, a.packed.data(), x.data(), &inc);
+              expect_product(a.whole, trans, T{1}, x, T{}, b, b);
+            }
+}
+
+TYPED_TEST(BandPacked, rank_updates) {
+  using T = TypeParam;
+  Random random;
+  for (char uplo : {'U', 'L'})
+    for (const auto& [incx, incy] : increments)
+      for (int64_t n : orders) {
+        SCOPED_TRACE(testing::Message()
+                     << uplo << ' ' << n << " increments " << incx << ' ' << incy);
+        const Triangle<T> a(uplo, Kind::symmetric, n, n, random);
+        Vector<T> x(n, incx, random), y(n, incy, random);
+        if (n > 3) x[3] = y[3] = T{};  // this column is not touched
+        const Real<T> alpha = random.value<Real<T>>();
+        const T beta = random.value<T>();
+        Array<T> once = a.packed, twice = a.packed;
+        Api<T>::rank1(&uplo, &n, &alpha, x.data(), &incx, once.data());
+        Api<T>::rank2(&uplo, &n, &beta, x.data(), &incx, y.data(), &incy, twice.data());
+        for (int64_t j = 0, next = 0; j < n; ++j)
+          for (int64_t i = uplo == 'U' ? 0 : j; i < (uplo == 'U' ? j + 1 : n); ++i, ++next) {
+            const auto old = wide(a.whole(i, j)), xy = wide(beta) * wide(x[i]) * wide(conj(y[j])),
+                       yx = wide(conj(beta)) * wide(y[i]) * wide(conj(x[j]));
+            EXPECT_LE(distance(once[next], old + wide(alpha) * wide(x[i]) * wide(conj(x[j])), 2),
+                      4);
+            EXPECT_LE(distance(twice[next], old + xy + yx, 4), 8);
+          }
+      }
+}
+
+// ---- what callers rely on at the edges ----
+
+TYPED_TEST(BandPacked, beta_and_the_quick_returns) {
+  using T = TypeParam;
+  const T zero{}, one{1}, two{2};
+  const int64_t n = 9, k = 2, none = 0, inc = 2;
+  const char any = '?';
+  const Vector<T> poisoned(n, inc);
+  Vector<T> y = poisoned;
+  Api<T>::gbmv(&any, &n, &n, &k, &k, &zero, nullptr, &n, nullptr, &inc, &one, y.data(), &inc);
+  Api<T>::band_mv(&any, &none, &k, &one, nullptr, &n, nullptr, &inc, &zero, y.data(), &inc);
+  Api<T>::packed_mv(&any, &n, &zero, nullptr, nullptr, &inc, &one, y.data(), &inc);
+  EXPECT_TRUE(y == poisoned);
+  Api<T>::packed_mv(&any, &n, &zero, nullptr, nullptr, &inc, &zero, y.data(), &inc);
+  for (int64_t i = 0; i < n; ++i) EXPECT_TRUE(same_bits(y[i], zero));
+  T same = one;  // each of the nine elements
+  Api<T>::packed_mv(&any, &n, &zero, nullptr, nullptr, &none, &two, &same, &none);
+  EXPECT_TRUE(same == T{512});
+}
+
+TEST(BandPackedDivision, squares_of_a_complex_diagonal_do_not_overflow) {
+  const auto solve = []<class T>(T d) {
+    const int64_t one = 1, none = 0;
+    T x{d.re, 0}, y = x;
+    Api<T>::tpsv("U", "N", "N", &one, &d, &x, &one);
+    Api<T>::tbsv("U", "N", "N", &one, &none, &d, &one, &y, &one);
+    EXPECT_TRUE(x == (T{0.5, -0.5}));
+    EXPECT_TRUE(y == (T{0.5, -0.5}));
+  };
+  solve(ComplexFloat{1e30f, 1e30f});
+  solve(ComplexDouble{1e200, 1e200});
+}
+
+// ---- the order of additions ----
+
+// What x or y holds after work(x, y, inc), wherever the vectors lie and however they are spread.
+template <class T, class Work>
+std::vector<T> result(int64_t n, int64_t inc, int64_t shift, Work work) {
+  Random random;
+  const int64_t stride = std::abs(inc), size = 1 + (n - 1) * stride;
+  std::vector<T> x(size + shift), y(size + shift), logical(n);
+  for (auto* v : {&x, &y})
+    for (int64_t i = 0; i < n; ++i)
+      (*v)[shift + (inc < 0 ? n - 1 - i : i) * stride] = random.value<T>();
+  work(x.data() + shift, y.data() + shift, &inc);
+  for (int64_t i = 0; i < n; ++i) logical[i] = y[shift + (inc < 0 ? n - 1 - i : i) * stride];
+  return logical;
+}
+template <class T>
+bool same_bits(const std::vector<T>& a, const std::vector<T>& b) {
+  return !std::memcmp(a.data(), b.data(), a.size() * sizeof(T));
+}
+
+TYPED_TEST(BandPacked, addresses_and_strides_change_no_bit) {
+  using T = TypeParam;
+  Random random;
+  const int64_t n = 53, k = 37, half = 18, ld = k + 1;
+  const T alpha = random.value<T>();
+  std::vector<T> a(n * ld);
+  for (T& element : a) element = random.value<T>();
+  for (char letter : {'U', 'L', 'N', 'T', 'C'}) {
+    SCOPED_TRACE(letter);
+    const char* const option = &letter;
+    const auto check = [&](auto work) {
+      const auto adjacent = result<T>(n, 1, 0, work), strided = result<T>(n, 2, 0, work);
+      EXPECT_TRUE(same_bits(adjacent, result<T>(n, 1, 1, work)));
+      EXPECT_TRUE(same_bits(strided, result<T>(n, -1, 1, work)));
+      return same_bits(adjacent, strided);
+    };
+    const bool plain_gbmv = check([&](T* x, T* y, const int64_t* inc) {
+      Api<T>::gbmv(option, &n, &n, &half, &half, &alpha, a.data(), &ld, x, inc, &alpha, y, inc);
+    });
+    check([&](T* x, T* y, const int64_t* inc) {
+      Api<T>::band_mv(option, &n, &k, &alpha, a.data(), &ld, x, inc, &alpha, y, inc);
+    });
+    check([&](T* x, T* y, const int64_t* inc) {
+      Api<T>::packed_mv(option, &n, &alpha, a.data(), x, inc, &alpha, y, inc);
+    });
+    check([&](T*, T* y, const int64_t* inc) {
+      Api<T>::tbmv(option, option, "U", &n, &k, a.data(), &ld, y, inc);
+    });
+    const bool solved = check([&](T*, T* y, const int64_t* inc) {
+      Api<T>::tbsv("U", option, "U", &n, &k, a.data(), &ld, y, inc);
+    });
+    const bool multiplied = check([&](T*, T* y, const int64_t* inc) {
+      Api<T>::tpmv("L", option, "N", &n, a.data(), y, inc);
+    });
+    check([&](T*, T* y, const int64_t* inc) {
+      Api<T>::tpsv(option, option, "U", &n, a.data(), y, inc);
+    });
+    if (letter == 'N') {
+      EXPECT_TRUE(solved && (Complex<T> || plain_gbmv));
+    }
+    if (letter == 'T' && (std::same_as<T, double> || std::same_as<T, ComplexFloat>)) {
+      EXPECT_TRUE(multiplied);
+    }
+  }
+}
+
+// A large first term swallows what is added to it singly, but not what is summed apart.
+template <class T, class Work>
+void expect_sum(int64_t terms, double want, Work work) {
+  const auto large = 1 / std::numeric_limits<Real<T>>::epsilon() * 2;  // its neighbour is 2 away
+  std::vector<T> a(terms, T{1}), x(terms, T{1}), y(terms);
+  a[0] = T{static_cast<Real<T>>(large)};
+  work(terms, a.data(), x.data(), y.data());
+  EXPECT_EQ(wide(y[0]), Wide<T>(large + want)) << terms << " terms";
+}
+
+TEST(BandPackedOrder, sums_go_through_the_stated_lanes) {
+  const int64_t one = 1, two = 2, none = 0;
+  const auto dot = [&]<class T>(const int64_t& inc) {
+    return [&](int64_t m, const T* a, const T* x, T* y) {
+      const int64_t below = m - 1;
+      const T alpha{1};
+      Api<T>::gbmv("T", &m, &one, &below, &none, &alpha, a, &m, x, &one, &alpha, y, &inc);
+    };
+  };
+  expect_sum<float>(20, 16, dot.operator()<float>(one));
+  expect_sum<double>(20, 18, dot.operator()<double>(one));
+  expect_sum<double>(20, 16, dot.operator()<double>(two));
+  expect_sum<ComplexFloat>(20, 12, dot.operator()<ComplexFloat>(one));
+  expect_sum<ComplexDouble>(20, 14, dot.operator()<ComplexDouble>(one));
+  expect_sum<ComplexDouble>(9, 4, [&](int64_t n, const auto* a, const auto* x, auto* y) {
+    const int64_t k = n - 1;
+    const ComplexDouble alpha{1}, beta{};
+    std::vector<ComplexDouble> band(n * n);
+    std::copy_n(a, k, &band[1]);
+    Api<ComplexDouble>::band_mv("L", &n, &k, &alpha, band.data(), &n, x, &one, &beta, y, &one);
+  });
+}
+
+// (1 + e)(1 - e) - 1 is zero if the product is rounded first, else -e * e.
+TEST(BandPackedOrder, single_terms_are_fused_or_rounded_as_stated) {
+  const auto first_of_block = []<class T>(T e, int64_t inc) {
+    const int64_t n = 9;  // four columns from 5 on, below which row 4 is left over
+    std::vector<T> a(n * (n + 1) / 2), x(2 * n);
+    a[4 + 5 * 6 / 2] = 1 + e, x[4 * inc] = 1 - e;
+    a[5 + 5 * 6 / 2] = -1, x[5 * inc] = 1;
+    Api<T>::tpmv("U", "T", "N", &n, a.data(), x.data(), &inc);
+    return x[5 * inc];
+  };
+  const float e = 0x1p-13f;
+  const double d = 0x1p-27;
+  EXPECT_EQ(first_of_block(e, 1), 0);
+  EXPECT_EQ(first_of_block(e, 2), -e * e);
+  EXPECT_EQ(first_of_block(d, 1), -d * d);
+}
+
+TEST(BandPackedOrder, whole_blocks_of_a_strided_update_take_y_first) {
+  const int64_t n = 9, two = 2;
+  const double alpha = 1, large = 0x1p53;
+  std::vector<double> x(2 * n, 1), y(x), a(n * (n + 1) / 2, large);
+  x[0] = 2;  // the first column gets 1 from x and 2 from y
+  qel_blas_avx2_dspr2("L", &n, &alpha, x.data(), &two, y.data(), &two, a.data());
+  EXPECT_EQ(a[7], large + 4);
+  EXPECT_EQ(a[8], large + 2);
+}
+
+}  // namespace
+}  // namespace qel::test
