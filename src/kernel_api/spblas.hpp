@@ -7,9 +7,9 @@
 
 // y := beta * y + alpha * op(A) * x, for a range of rows or for all.
 #define QEL_CSR_MVOUT_PAR(T, Int) const Int *first, const Int *last, QEL_CSR_MVOUT_SEQ(T, Int)
-#define QEL_CSR_MVOUT_SEQ(T, Int)                                                             \
-  [[maybe_unused]] const Int *m, const Int *k, const T *alpha, const T *val, const Int *indx, \
-      const Int *pntrb, const Int *pntre, const T *x, T *y, const T *beta
+#define QEL_CSR_MVOUT_SEQ(T, Int)                                                              \
+  const Int *m, const Int *k, const T *alpha, const T *val, const Int *indx, const Int *pntrb, \
+      const Int *pntre, const T *x, T *y, const T *beta
 // y := A * x. Row r ends where row r + 1 begins.
 #define QEL_CSR_GEMVOUT_PAR(T, Int)                                            \
   const Int *first, const Int *last, const Int * /* m */, const Int * /* k */, \

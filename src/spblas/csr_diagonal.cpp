@@ -2,9 +2,7 @@
 // diagonal does not count.
 
 #include "core_api/blas.hpp"
-#include "kernel_api/spblas.hpp"
 #include "spblas/rows.hpp"
-#include "spblas/variant.hpp"
 
 namespace qel::spblas {
 namespace {

@@ -1,8 +1,6 @@
 // y := beta * y + alpha * op(A) * x for a general matrix in compressed rows.
 
-#include "kernel_api/spblas.hpp"
 #include "spblas/rows.hpp"
-#include "spblas/variant.hpp"
 
 namespace qel::spblas {
 namespace {
@@ -127,15 +125,12 @@ void multiply_plain(Int first, Int last, const Csr<double, Int>& a, const double
 }  // namespace
 }  // namespace qel::spblas
 
-#define MULTIPLY(name, build, Int, p, T)                                        \
-  QEL_EXPORT void build##p##csr##name##__mvout_par(QEL_CSR_MVOUT_PAR(T, Int)) { \
-    qel::spblas::multiply<qel::spblas::variant(#name), T, Int>(                 \
-        *first, *last, *m, *k, *alpha, {val, indx, pntrb, pntre}, x, y, *beta); \
-  }
-#define ALL(...) \
-  QEL_SPBLAS_BASES(MULTIPLY, ng__, __VA_ARGS__) QEL_SPBLAS_BASES(MULTIPLY, tg__, __VA_ARGS__)
-#define CONJUGATED(...) \
-  QEL_SPBLAS_BASES(MULTIPLY, sg__, __VA_ARGS__) QEL_SPBLAS_BASES(MULTIPLY, cg__, __VA_ARGS__)
+#define ALL(...)                                     \
+  QEL_SPBLAS_BASES(QEL_CSR_MVOUT, ng__, __VA_ARGS__) \
+  QEL_SPBLAS_BASES(QEL_CSR_MVOUT, tg__, __VA_ARGS__)
+#define CONJUGATED(...)                              \
+  QEL_SPBLAS_BASES(QEL_CSR_MVOUT, sg__, __VA_ARGS__) \
+  QEL_SPBLAS_BASES(QEL_CSR_MVOUT, cg__, __VA_ARGS__)
 QEL_SPBLAS_SD(ALL)
 QEL_SPBLAS_CZ(ALL)
 QEL_SPBLAS_CZ(CONJUGATED)

@@ -1,9 +1,7 @@
 // y := beta * y + alpha * A * x where one stored triangle gives the whole matrix: symmetric,
 // Hermitian and anti-symmetric. Entries that are not part of the matrix are never added.
 
-#include "kernel_api/spblas.hpp"
 #include "spblas/rows.hpp"
-#include "spblas/variant.hpp"
 
 namespace qel::spblas {
 namespace {
@@ -18,9 +16,9 @@ struct Mirror {
   bool conjugated, negated;  // the mirrored value beside the stored one
 };
 
+// In running sums; diagonal entries always give way to x.
 template <class T, class Int, bool conjugated>
-constexpr bool value_leads_running_sum = sizeof(Int) == 8 &&
-                                         (std::same_as<Real<T>, float> || !conjugated);
+constexpr bool value_leads = sizeof(Int) == 8 && (std::same_as<Real<T>, float> || !conjugated);
 
 // Each row in one pass: the triangle's entries go to the row's sum and to their mirrors.
 template <class T, class Int, bool conjugated>
@@ -38,9 +36,8 @@ template <class T, class Int, bool conjugated>
       const T stored = row.value[i], value = conjugated ? conj(stored) : stored;
       if (triangle(column)) {
         y[column] = add_scaled(y[column], mirror.conjugated ? conj(stored) : stored, factor);
-        sum = value_leads_running_sum<T, Int, conjugated>
-                  ? add_product<true>(sum, value, x[column])
-                  : add_product<true>(sum, x[column], value);
+        sum = value_leads<T, Int, conjugated> ? add_product<true>(sum, value, x[column])
+                                              : add_product<true>(sum, x[column], value);
       } else if (column == own && mirror.diagonal == Diagonal::stored) {
         sum = add_product<true>(sum, x[own], value);
       }
@@ -65,6 +62,7 @@ template <class T, class Int, bool conjugated, SumPlan order>
 [[gnu::noinline, gnu::noclone]] void by_whole_rows(Int first, Int last, T alpha,
                                                    const Csr<T, Int>& a, Mirror mirror, const T* x,
                                                    T* y) {
+  // Here alpha * x leads the mirrored terms of a unit diagonal, and x itself in an empty row.
   constexpr bool single_wide = std::same_as<T, ComplexFloat> && sizeof(Int) == 8;
   const bool unit = mirror.diagonal == Diagonal::unit;
   for (int64_t r = int64_t{first} - 1; r < last; ++r) {
@@ -87,8 +85,8 @@ template <class T, class Int, bool conjugated, SumPlan order>
 }
 
 template <Variant v, class T, class Int>
-inline void multiply(Int first, Int last, Int k, T alpha, const Csr<T, Int>& a, const T* x, T* y,
-                     T beta) {
+inline void multiply(Int first, Int last, Int, Int k, T alpha, const Csr<T, Int>& a, const T* x,
+                     T* y, T beta) {
   constexpr bool hermitian = v.shape == Shape::hermitian;
   constexpr bool antisymmetric = v.shape == Shape::antisymmetric;
   constexpr bool conjugated = Complex<T> && v.op != Op::none;
@@ -137,19 +135,14 @@ void add_symmetric(bool diagonal_last, Int m, const double* value, const Int* co
 }  // namespace
 }  // namespace qel::spblas
 
-#define MULTIPLY(name, build, Int, p, T)                                        \
-  QEL_EXPORT void build##p##csr##name##__mvout_par(QEL_CSR_MVOUT_PAR(T, Int)) { \
-    qel::spblas::multiply<qel::spblas::variant(#name), T, Int>(                 \
-        *first, *last, *k, *alpha, {val, indx, pntrb, pntre}, x, y, *beta);     \
-  }
-#define ALL(...)                                  \
-  QEL_SPBLAS_TRIANGLES(MULTIPLY, ns, __VA_ARGS__) \
-  QEL_SPBLAS_STRICT_TRIANGLES(MULTIPLY, na, __VA_ARGS__)
-#define COMPLEX(...)                              \
-  QEL_SPBLAS_TRIANGLES(MULTIPLY, cs, __VA_ARGS__) \
-  QEL_SPBLAS_TRIANGLES(MULTIPLY, nh, __VA_ARGS__) \
-  QEL_SPBLAS_TRIANGLES(MULTIPLY, th, __VA_ARGS__) \
-  QEL_SPBLAS_STRICT_TRIANGLES(MULTIPLY, ca, __VA_ARGS__)
+#define ALL(...)                                       \
+  QEL_SPBLAS_TRIANGLES(QEL_CSR_MVOUT, ns, __VA_ARGS__) \
+  QEL_SPBLAS_STRICT_TRIANGLES(QEL_CSR_MVOUT, na, __VA_ARGS__)
+#define COMPLEX(...)                                   \
+  QEL_SPBLAS_TRIANGLES(QEL_CSR_MVOUT, cs, __VA_ARGS__) \
+  QEL_SPBLAS_TRIANGLES(QEL_CSR_MVOUT, nh, __VA_ARGS__) \
+  QEL_SPBLAS_TRIANGLES(QEL_CSR_MVOUT, th, __VA_ARGS__) \
+  QEL_SPBLAS_STRICT_TRIANGLES(QEL_CSR_MVOUT, ca, __VA_ARGS__)
 QEL_SPBLAS_SD(ALL)
 QEL_SPBLAS_CZ(ALL)
 QEL_SPBLAS_CZ(COMPLEX)

@@ -4,7 +4,9 @@
 // by the index base once, so that x[column] is right, and counts its rows from the base too.
 
 #include "blas/level3/scale.hpp"
+#include "kernel_api/spblas.hpp"
 #include "simd/lane_sum.hpp"
+#include "spblas/variant.hpp"
 
 namespace qel::spblas {
 
@@ -38,15 +40,21 @@ struct Side {
 };
 struct EveryColumn {};
 
+// x[column[0]], x[column[1]], ... in a register, or the first alone.
 template <class V, class T, class Int>
 inline V gather(const T* x, const Int* column) {
   if constexpr (lanes<V> == 1) {
     return x[*column];
-  } else {
-    T picked[V::lanes];
+  } else if constexpr (sizeof(T) == 16) {
+    static_assert(lanes<V> == 2);
+    return {_mm256_loadu2_m128d(&x[column[1]].re, &x[column[0]].re)};
+  } else {  // a ComplexFloat moves as one number
+    using Word = std::conditional_t<sizeof(T) == 4, float, double>;
+    typedef Word Words __attribute__((vector_size(sizeof(V))));
+    Words picked;
 #pragma GCC unroll 8
-    for (int i = 0; i < V::lanes; ++i) picked[i] = x[column[i]];
-    return load<V>(picked);
+    for (int i = 0; i < V::lanes; ++i) picked[i] = load<Word>(x + column[i]);
+    return {(typename V::Native)picked};
   }
 }
 
@@ -102,3 +110,10 @@ inline T add_scaled(T sum, T element, T factor) {
 }
 
 }  // namespace qel::spblas
+
+// Exports a product with one vector through multiply<variant>() of the including file.
+#define QEL_CSR_MVOUT(name, build, Int, p, T)                                   \
+  QEL_EXPORT void build##p##csr##name##__mvout_par(QEL_CSR_MVOUT_PAR(T, Int)) { \
+    qel::spblas::multiply<qel::spblas::variant(#name), T, Int>(                 \
+        *first, *last, *m, *k, *alpha, {val, indx, pntrb, pntre}, x, y, *beta); \
+  }

@@ -1,31 +1,38 @@
 #pragma once
 
-// The classic sparse kernels are named by what they do:
+// A classic sparse kernel is named by what it does, as in qel_spblas_avx2_dcsr0nslnc__mvout_par
+// (lp64_avx2_ where integers have 32 bits). Between precision and storage and the kind of product
+// stand six characters:
 //
-//   qel_spblas_avx2_       d  csr  0 n s l u c  __mvout_par
-//   qel_spblas_lp64_avx2_  |       | | | | | dense layout: c rows, f columns
-//   (32-bit integers)      |       | | | | diagonal: n stored, u unit
-//                  precision       | | | stored triangle: l, u
-//                                  | | matrix: g general, s symmetric, h Hermitian,
-//                                  | |         a anti-symmetric, t triangular, d diagonal
-//                                  | operation: n, t, c, s (conjugated, not transposed)
-//                                  index base
+//   0 1          index base
+//   n t c s      operation: none, transposed, conjugate transposed, conjugated
+//   g s h a t d  matrix: general, symmetric, Hermitian, anti-symmetric, triangular, diagonal
+//   l u _        stored triangle
+//   n u _        diagonal: stored, unit
+//   c f          dense operands by rows, by columns
 //
-// The six characters in the middle are one token, which a macro pastes into the name and hands to
-// variant() as a text. A new family is
-//   1. its argument list in kernel_api/spblas.hpp,
-//   2. its loops, as templates over the element and the index type, on the rows and sums of
-//      rows.hpp; what varies by base, triangle, diagonal or operation is a value, not a copy,
-//   3. a macro that defines one export, and the list of its tokens, as at the end of
-//   csr_general.cpp,
-//   4. its names in exports.txt.
+// They are one token, which a macro pastes into the name and hands to variant() as a text. To add a
+// family,
+// - write down its argument list in kernel_api/spblas.hpp;
+// - write its loops as templates over the element and the index type, from the rows and sums of
+//   rows.hpp. Base and triangle are run-time values there; what changes a rounding is a template
+//   argument;
+// - stamp the exports from their tokens, as the end of csr_general.cpp does, and add the names to
+//   exports.txt.
 
 #include "base/export.hpp"
 #include "base/options.hpp"
 
 namespace qel::spblas {
 
-enum class Shape { general, symmetric, hermitian, antisymmetric, triangular, diagonal };
+enum class Shape : char {
+  general = 'g',
+  symmetric = 's',
+  hermitian = 'h',
+  antisymmetric = 'a',
+  triangular = 't',
+  diagonal = 'd'
+};
 
 struct Variant {
   int base;
@@ -35,26 +42,12 @@ struct Variant {
 };
 
 consteval Variant variant(const char* token) {
-  const auto shape = [](char letter) {
-    switch (letter) {
-      case 'g':
-        return Shape::general;
-      case 's':
-        return Shape::symmetric;
-      case 'h':
-        return Shape::hermitian;
-      case 'a':
-        return Shape::antisymmetric;
-      case 't':
-        return Shape::triangular;
-      case 'd':
-        return Shape::diagonal;
-    }
-    throw "unknown matrix type";
-  };
-  return {token[0] - '0',  decode_op(token[1] & ~0x20, Op::conjugate),
-          shape(token[2]), token[3] == 'u',
-          token[4] == 'u', token[5] == 'f'};
+  return {.base = token[0] - '0',
+          .op = decode_op(token[1], Op::conjugate),
+          .shape = Shape{token[2]},
+          .upper = token[3] == 'u',
+          .unit = token[4] == 'u',
+          .by_columns = token[5] == 'f'};
 }
 
 }  // namespace qel::spblas
