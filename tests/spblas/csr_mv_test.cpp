@@ -7,7 +7,6 @@
 
 #include "kernel_api/spblas.hpp"
 #include "tests/support/arrays.hpp"
-#include "tests/support/memory.hpp"
 #include "tests/support/wide.hpp"
 
 namespace qel::test {
@@ -21,7 +20,10 @@ constexpr char letter = sizeof(T) == 4    ? 's'
 
 template <class Function>
 Function* find(const std::string& name) {
-  void* const found = dlsym(library<"libqel_avx2.so.2">(), name.c_str());
+  // Both by path: sanitizers hide the program's search path from dlopen.
+  static void* const core = dlopen(QEL_LIBRARY_DIR "/libqel_core.so.2", RTLD_NOW);
+  static void* const kernels = dlopen(QEL_LIBRARY_DIR "/libqel_avx2.so.2", RTLD_NOW);
+  void* const found = core && kernels ? dlsym(kernels, name.c_str()) : nullptr;
   if (!found) ADD_FAILURE() << name << " is not exported";
   return reinterpret_cast<Function*>(found);
 }
