@@ -1,0 +1,21 @@
+#pragma once
+
+// Argument lists of the classic sparse kernels. The exports are many and alike, so whoever needs
+// one declares it: QEL_KERNEL_FUNCTION(void, NAME, QEL_CSR_MVOUT_PAR(double, int64_t))
+
+#include "kernel_api/function.hpp"
+
+// y := beta * y + alpha * op(A) * x, for a range of rows or for all.
+#define QEL_CSR_MVOUT_PAR(T, Int) const Int *first, const Int *last, QEL_CSR_MVOUT_SEQ(T, Int)
+#define QEL_CSR_MVOUT_SEQ(T, Int)                                                              \
+  const Int *m, const Int *k, const T *alpha, const T *val, const Int *indx, const Int *pntrb, \
+      const Int *pntre, const T *x, T *y, const T *beta
+// y := A * x. Row r ends where row r + 1 begins.
+#define QEL_CSR_GEMVOUT_PAR(T, Int)                                            \
+  const Int *first, const Int *last, const Int * /* m */, const Int * /* k */, \
+      const T * /* alpha */, const T *val, const Int *indx, const Int *pntr,   \
+      const Int * /* pntre */, const T *x, T *y
+// y += A * x for a symmetric A.
+#define QEL_CSRSYMMVS(T, Int)                                                             \
+  const Int *diagonal_last, const Int *m, const T *val, const Int *indx, const Int *pntr, \
+      const T *x, T *y, const void *, const Int *base

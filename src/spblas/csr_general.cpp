@@ -1,0 +1,142 @@
+// y := beta * y + alpha * op(A) * x for a general matrix in compressed rows.
+
+#include "spblas/rows.hpp"
+
+namespace qel::spblas {
+namespace {
+
+template <class T, class Int, bool conjugated>
+constexpr SumPlan general_sum() {
+  constexpr bool wide = sizeof(Int) == 8;
+  if (std::same_as<T, float>) return plan({1, 8, 8, wide ? fused : separate});
+  if (std::same_as<T, double>) return plan({1, 4, 4, fused});
+  if (std::same_as<T, ComplexFloat>)
+    return wide || conjugated ? plan({1, 4, 4, separate}) : plan({1, 2, 2, separate});
+  return wide && !conjugated ? plan({2, 2, 4, separate}) : plan({1, 2, 2, separate});
+}
+
+// Rows first to last by themselves: each sum gives one element of y.
+template <class T, class Int, class Sum>
+inline void for_rows(Int first, Int last, T alpha, T beta, T* y, Sum sum) {
+  const bool overwrite = is_zero(beta);
+  for (int64_t r = int64_t{first} - 1; r < last; ++r) {
+    const T product = scaled(sum(r), alpha);
+    y[r] = overwrite ? product : add_product<true>(product, beta, y[r]);
+  }
+}
+
+template <class T, class Int, bool conjugated>
+[[gnu::noinline, gnu::noclone]] void gather_rows(Int first, Int last, T alpha, const Csr<T, Int>& a,
+                                                 const T* x, T* y, T beta) {
+  for_rows(first, last, alpha, beta, y, [&](int64_t r) {
+    return row_sum<general_sum<T, Int, conjugated>(), conjugated>(a[r], x);
+  });
+}
+
+// Double precision with 32-bit integers has two orders of its own, chosen by the whole matrix.
+double long_row_sum(const Row<double, int32_t>& row, const double* x) {
+  const int64_t whole = row.count > 0 ? row.count & ~3 : 0;
+  const Row<double, int32_t> head{row.value, row.column, whole};
+  const Row<double, int32_t> rest{row.value + whole, row.column + whole, row.count - whole};
+  return row_sum<SumPlan{{}, true}, false>(rest, x) +
+         row_sum<plan({1, 4, 4, fused}), false>(head, x);
+}
+double short_row_sum(const Row<double, int32_t>& row, const double* x) {
+  using V = Vec<double, 4>;
+  double sum = 0;
+  int64_t i = 0;
+  for (; i + 4 <= row.count; i += 4)
+    sum += sum_halves(load<V>(row.value + i) * gather<V>(x, row.column + i));
+  for (int64_t j = row.count - 1; j >= i; --j) sum = fma(x[row.column[j]], row.value[j], sum);
+  return sum;
+}
+void gather_rows_of_double(int32_t first, int32_t last, int32_t m, double alpha,
+                           const Csr<double, int32_t>& a, const double* x, double* y, double beta) {
+  if (m >= 11 && a.end[m - 1] / m >= 11)
+    for_rows(first, last, alpha, beta, y, [&](int64_t r) { return long_row_sum(a[r], x); });
+  else
+    for_rows(first, last, alpha, beta, y, [&](int64_t r) { return short_row_sum(a[r], x); });
+}
+
+template <bool conjugated, class T, class Int>
+inline void add_multiple(const Row<T, Int>& row, int64_t from, int64_t to, T factor,
+                         bool value_leads, T* y) {
+  for (int64_t i = from; i < to; ++i) {
+    const T value = conjugated ? conj(row.value[i]) : row.value[i];
+    T& target = y[row.column[i]];
+    target = value_leads ? add_product<true>(target, value, factor)
+                         : add_product<true>(target, factor, value);
+  }
+}
+
+// Rows first to last spread over all of y. The average length of the rows decides which factor
+// leads in complex products: steps of one and two entries give way to the factor, steps of four to
+// the value, and what is left of a row to the other one.
+template <class T, class Int, bool conjugated>
+[[gnu::noinline, gnu::noclone]] void scatter_rows(Int first, Int last, T alpha,
+                                                  const Csr<T, Int>& a, const T* x, T* y) {
+  if (last < first) return;
+  const double average =
+      double(int64_t{a.end[last - 1]} - a.begin[first - 1]) / double(int64_t{last} - first + 1);
+  const int step = !Complex<T> || average < 6 ? 1 : average < 30 ? 2 : 4;
+  for (int64_t r = int64_t{first} - 1; r < last; ++r) {
+    const Row<T, Int> row = a[r];
+    const T factor = scaled(x[r], alpha);
+    const int64_t whole = row.count - row.count % step;
+    add_multiple<conjugated>(row, 0, whole, factor, step == 4, y);
+    if constexpr (Complex<T>) add_multiple<conjugated>(row, whole, row.count, factor, step == 2, y);
+  }
+}
+
+template <Variant v, class T, class Int>
+inline void multiply(Int first, Int last, Int m, Int k, T alpha, const Csr<T, Int>& a, const T* x,
+                     T* y, T beta) {
+  constexpr bool conjugated = is_conjugated(v.op);
+  if constexpr (is_transposed(v.op)) {
+    scale_result(k, beta, y);
+    scatter_rows<T, Int, conjugated>(first, last, alpha, a, x, y - v.base);
+  } else if constexpr (std::same_as<T, double> && sizeof(Int) == 4) {
+    gather_rows_of_double(first, last, m, alpha, a, x - v.base, y, beta);
+  } else {
+    gather_rows<T, Int, conjugated>(first, last, alpha, a, x - v.base, y, beta);
+  }
+}
+
+// A chain of fused steps for each group of four entries; its second product comes first.
+template <class Int>
+void multiply_plain(Int first, Int last, const Csr<double, Int>& a, const double* x, double* y) {
+  for (int64_t r = int64_t{first} - 1; r < last; ++r) {
+    const Row<double, Int> row = a[r];
+    const auto add = [&](double sum, int64_t i) {
+      return fma(x[row.column[i]], row.value[i], sum);
+    };
+    const auto pair = [&](int64_t i) { return add(row.value[i + 1] * x[row.column[i + 1]], i); };
+    double sum = 0;
+    int64_t i = 0;
+    for (; i + 4 <= row.count; i += 4) sum += add(add(pair(i), i + 2), i + 3);
+    const int64_t left = row.count - i;
+    if (left == 3) sum += add(pair(i), i + 2);
+    if (left == 2) sum += pair(i);
+    if (left == 1) sum = add(sum, i);
+    y[r] = sum;
+  }
+}
+
+}  // namespace
+}  // namespace qel::spblas
+
+#define ALL(...)                                     \
+  QEL_SPBLAS_BASES(QEL_CSR_MVOUT, ng__, __VA_ARGS__) \
+  QEL_SPBLAS_BASES(QEL_CSR_MVOUT, tg__, __VA_ARGS__)
+#define CONJUGATED(...)                              \
+  QEL_SPBLAS_BASES(QEL_CSR_MVOUT, sg__, __VA_ARGS__) \
+  QEL_SPBLAS_BASES(QEL_CSR_MVOUT, cg__, __VA_ARGS__)
+QEL_SPBLAS_SD(ALL)
+QEL_SPBLAS_CZ(ALL)
+QEL_SPBLAS_CZ(CONJUGATED)
+
+#define MULTIPLY_PLAIN(build, Int, p, T)                                                    \
+  QEL_EXPORT void build##p##csr1ng__f__gemvout_par(QEL_CSR_GEMVOUT_PAR(T, Int)) {           \
+    qel::spblas::multiply_plain<Int>(*first, *last, {val, indx, pntr, pntr + 1}, x - 1, y); \
+  }
+QEL_SPBLAS_WIDTHS(MULTIPLY_PLAIN, d, double)

@@ -1,0 +1,155 @@
+// y := beta * y + alpha * A * x where one stored triangle gives the whole matrix: symmetric,
+// Hermitian and anti-symmetric. Entries that are not part of the matrix are never added.
+
+#include "spblas/rows.hpp"
+
+namespace qel::spblas {
+namespace {
+
+enum class Diagonal { stored, unit, none };
+
+// How the matrix follows from its triangle. Row values are conjugated or not by template argument.
+struct Mirror {
+  int base;
+  bool upper;
+  Diagonal diagonal;
+  bool conjugated, negated;  // the mirrored value beside the stored one
+};
+
+// In running sums; diagonal entries always give way to x.
+template <class T, class Int, bool conjugated>
+constexpr bool value_leads = sizeof(Int) == 8 && (std::same_as<Real<T>, float> || !conjugated);
+
+// Each row in one pass: the triangle's entries go to the row's sum and to their mirrors.
+template <class T, class Int, bool conjugated>
+[[gnu::noinline, gnu::noclone]] void by_running_sums(Int first, Int last, T alpha,
+                                                     const Csr<T, Int>& a, Mirror mirror,
+                                                     const T* x, T* y) {
+  for (int64_t r = int64_t{first} - 1; r < last; ++r) {
+    const Row<T, Int> row = a[r];
+    const Int own = r + mirror.base;
+    const Side<Int> triangle(mirror.upper, own, false);
+    const T factor = scaled(x[own], alpha);
+    T sum = mirror.diagonal == Diagonal::unit ? x[own] : T{};
+    for (int64_t i = 0; i < row.count; ++i) {
+      const Int column = row.column[i];
+      const T stored = row.value[i], value = conjugated ? conj(stored) : stored;
+      if (triangle(column)) {
+        y[column] = add_scaled(y[column], mirror.conjugated ? conj(stored) : stored, factor);
+        sum = value_leads<T, Int, conjugated> ? add_product<true>(sum, value, x[column])
+                                              : add_product<true>(sum, x[column], value);
+      } else if (column == own && mirror.diagonal == Diagonal::stored) {
+        sum = add_product<true>(sum, x[own], value);
+      }
+    }
+    y[own] = add_scaled(y[own], sum, alpha);
+  }
+}
+
+template <class T, class Int>
+constexpr SumPlan whole_row_sum() {
+  constexpr bool wide = sizeof(Int) == 8;
+  if (std::same_as<T, float>)
+    return wide ? plan({2, 8, 32, fused}, {1, 8, 8, fused})
+                : plan({4, 8, 32, fused}, {1, 8, 8, separate});
+  if (std::same_as<T, double>) return wide ? plan({2, 4, 16, fused}) : plan({2, 4, 32, fused});
+  if (std::same_as<T, ComplexFloat>) return plan({2, 4, 16, separate});
+  return wide ? plan({2, 2, 8, separate}) : plan({1, 2, 8, separate});
+}
+
+// Each row in two passes: its sum in vectors, then the mirrors.
+template <class T, class Int, bool conjugated, SumPlan order>
+[[gnu::noinline, gnu::noclone]] void by_whole_rows(Int first, Int last, T alpha,
+                                                   const Csr<T, Int>& a, Mirror mirror, const T* x,
+                                                   T* y) {
+  // Here alpha * x leads the mirrored terms of a unit diagonal, and x itself in an empty row.
+  constexpr bool single_wide = std::same_as<T, ComplexFloat> && sizeof(Int) == 8;
+  const bool unit = mirror.diagonal == Diagonal::unit;
+  for (int64_t r = int64_t{first} - 1; r < last; ++r) {
+    const Row<T, Int> row = a[r];
+    const Int own = r + mirror.base;
+    const Side<Int> counted(mirror.upper, own, mirror.diagonal == Diagonal::stored);
+    y[own] = add_scaled(y[own], row_sum<order, conjugated>(row, x, counted), alpha);
+    T factor = scaled(x[own], alpha);
+    if (unit) y[own] += single_wide && row.count <= 0 ? mul(x[own], alpha) : factor;
+    if (mirror.negated) factor = -factor;
+    const Side<Int> triangle(mirror.upper, own, false);
+    for (int64_t i = 0; i < row.count; ++i) {
+      if (!triangle(row.column[i])) continue;
+      const T value = mirror.conjugated ? conj(row.value[i]) : row.value[i];
+      T& target = y[row.column[i]];
+      target = single_wide && unit ? add_product<true>(target, factor, value)
+                                   : add_product<true>(target, value, factor);
+    }
+  }
+}
+
+template <Variant v, class T, class Int>
+inline void multiply(Int first, Int last, Int, Int k, T alpha, const Csr<T, Int>& a, const T* x,
+                     T* y, T beta) {
+  constexpr bool hermitian = v.shape == Shape::hermitian;
+  constexpr bool antisymmetric = v.shape == Shape::antisymmetric;
+  constexpr bool conjugated = Complex<T> && v.op != Op::none;
+  constexpr Mirror mirror{v.base, v.upper,
+                          antisymmetric ? Diagonal::none
+                          : v.unit      ? Diagonal::unit
+                                        : Diagonal::stored,
+                          conjugated != hermitian, antisymmetric};
+  scale_result(k, beta, y);
+  // These take x and y from the row `first` on.
+  constexpr bool from_first = v.shape == Shape::symmetric && v.op == Op::none && v.upper && !v.unit;
+  const int64_t origin = v.base + (from_first ? int64_t{first} - 1 : 0);
+  constexpr bool whole_rows =
+      antisymmetric || (v.base == 0 && (v.unit || hermitian || v.op != Op::none));
+  if constexpr (whole_rows) {
+    constexpr bool pairs = std::same_as<T, double> && sizeof(Int) == 4 && v.base == 1;
+    constexpr SumPlan order = pairs ? plan({4, 2, 8, fused}) : whole_row_sum<T, Int>();
+    by_whole_rows<T, Int, conjugated, order>(first, last, alpha, a, mirror, x - origin, y - origin);
+  } else {
+    by_running_sums<T, Int, conjugated>(first, last, alpha, a, mirror, x - origin, y - origin);
+  }
+}
+
+// y += A * x. A diagonal entry is expected first or last in its row. Elsewhere it stays among the
+// terms of the sum, and counts once all the same.
+template <class Int>
+void add_symmetric(bool diagonal_last, Int m, const double* value, const Int* column,
+                   const Int* begin, const double* x, double* y, Int base) {
+  for (int64_t r = 0; r < m; ++r) {
+    Row<double, Int> row{value + begin[r], column + begin[r], int64_t{begin[r + 1]} - begin[r]};
+    const Int own = r + base;
+    const int64_t expected = diagonal_last ? row.count - 1 : 0;
+    if (row.count > 0 && row.column[expected] == own) {
+      y[own] = fma(x[own], row.value[expected], y[own]);
+      if (!diagonal_last) ++row.value, ++row.column;
+      --row.count;
+    }
+    for (int64_t i = 0; i < row.count; ++i) {
+      double& target = y[row.column[i]];
+      if (row.column[i] != own) target = fma(row.value[i], x[own], target);
+    }
+    y[own] += row_sum<plan({1, 2, 8, fused}), false>(row, x);
+  }
+}
+
+}  // namespace
+}  // namespace qel::spblas
+
+#define ALL(...)                                       \
+  QEL_SPBLAS_TRIANGLES(QEL_CSR_MVOUT, ns, __VA_ARGS__) \
+  QEL_SPBLAS_STRICT_TRIANGLES(QEL_CSR_MVOUT, na, __VA_ARGS__)
+#define COMPLEX(...)                                   \
+  QEL_SPBLAS_TRIANGLES(QEL_CSR_MVOUT, cs, __VA_ARGS__) \
+  QEL_SPBLAS_TRIANGLES(QEL_CSR_MVOUT, nh, __VA_ARGS__) \
+  QEL_SPBLAS_TRIANGLES(QEL_CSR_MVOUT, th, __VA_ARGS__) \
+  QEL_SPBLAS_STRICT_TRIANGLES(QEL_CSR_MVOUT, ca, __VA_ARGS__)
+QEL_SPBLAS_SD(ALL)
+QEL_SPBLAS_CZ(ALL)
+QEL_SPBLAS_CZ(COMPLEX)
+
+#define ADD_SYMMETRIC(build, Int, p, T)                                                  \
+  QEL_EXPORT void build##p##csrsymmvs(QEL_CSRSYMMVS(T, Int)) {                           \
+    qel::spblas::add_symmetric<Int>(*diagonal_last != 0, *m, val, indx, pntr, x - *base, \
+                                    y - *base, *base);                                   \
+  }
+QEL_SPBLAS_WIDTHS(ADD_SYMMETRIC, d, double)

@@ -1,0 +1,119 @@
+#pragma once
+
+// Stored rows and sums over them. Columns are used as they are stored: a kernel shifts its vectors
+// by the index base once, so that x[column] is right, and counts its rows from the base too.
+
+#include "blas/level3/scale.hpp"
+#include "kernel_api/spblas.hpp"
+#include "simd/lane_sum.hpp"
+#include "spblas/variant.hpp"
+
+namespace qel::spblas {
+
+template <class T, class Int>
+struct Row {
+  const T* value;
+  const Int* column;
+  int64_t count;
+};
+
+// Compressed rows. Positions count from that of the first row; rows may leave gaps. Where a row
+// ends with the beginning of the next, `end` is `begin + 1`.
+template <class T, class Int>
+struct Csr {
+  const T* value;
+  const Int *column, *begin, *end;
+  Row<T, Int> operator[](int64_t r) const {
+    const int64_t from = int64_t{begin[r]} - begin[0];
+    return {value + from, column + from, int64_t{end[r]} - begin[r]};
+  }
+};
+
+// The columns on the stored side of the diagonal of a row, with or without the diagonal. One
+// comparison serves both triangles.
+template <class Int>
+struct Side {
+  Int flip, limit;
+  Side(bool upper, Int row, bool with_diagonal)
+      : flip(upper ? -1 : 0), limit((row ^ flip) + with_diagonal) {}
+  bool operator()(Int column) const { return (column ^ flip) < limit; }
+};
+struct EveryColumn {};
+
+// x[column[0]], x[column[1]], ... in a register, or the first alone.
+template <class V, class T, class Int>
+inline V gather(const T* x, const Int* column) {
+  if constexpr (lanes<V> == 1) {
+    return x[*column];
+  } else if constexpr (sizeof(T) == 16) {
+    static_assert(lanes<V> == 2);
+    return {_mm256_loadu2_m128d(&x[column[1]].re, &x[column[0]].re)};
+  } else {  // a ComplexFloat moves as one number
+    using Word = std::conditional_t<sizeof(T) == 4, float, double>;
+    typedef Word Words __attribute__((vector_size(sizeof(V))));
+    Words picked;
+#pragma GCC unroll 8
+    for (int i = 0; i < V::lanes; ++i) picked[i] = load<Word>(x + column[i]);
+    return {(typename V::Native)picked};
+  }
+}
+
+// `a` with zeros for the elements whose column does not count.
+template <class T, class Int>
+inline T masked(T a, const Int* column, Side<Int> counted) {
+  return counted(*column) ? a : T{};
+}
+template <class T, int N, class Int>
+inline Vec<T, N> masked(Vec<T, N> a, const Int* column, Side<Int> counted) {
+  typedef Int Columns __attribute__((vector_size(N * sizeof(Int))));
+  typedef std::conditional_t<sizeof(T) == 4, int32_t, int64_t> Parts
+      __attribute__((vector_size(N * sizeof(T))));
+  Columns columns;
+  __builtin_memcpy(&columns, column, sizeof columns);
+  const Columns in = (columns ^ counted.flip) < counted.limit;
+  Parts mask;  // an integer covers an element, or a part of a ComplexDouble
+  if constexpr (sizeof(T) == 16)
+    mask = Parts{in[0], in[0], in[1], in[1]};
+  else
+    mask = __builtin_convertvector(in, Parts);
+  return {(typename Vec<T, N>::Native)((Parts)a.v & mask)};
+}
+
+// The sum of value * x[column] over the entries that count, in the order of `plan`; the others take
+// their places as zeros. A plain value leads in whole groups; a conjugated one never does.
+template <SumPlan plan, bool conjugated, class T, class Int, class Counted = EveryColumn>
+inline T row_sum(const Row<T, Int>& row, const T* x, Counted counted = {}) {
+  return lane_sum<plan>(row.count, T{}, [&]<class V>(int64_t i) {
+    const Int* column = row.column + i;
+    V value = load<V>(row.value + i), other = gather<V>(x, column);
+    if constexpr (!std::same_as<Counted, EveryColumn>) {
+      value = masked(value, column, counted);
+      other = masked(other, column, counted);
+    }
+    if constexpr (conjugated) return Factors<V>{other, conj(value)};
+    if constexpr (lanes<V> == 1) return Factors<V>{other, value};
+    return Factors<V>{value, other};
+  });
+}
+
+// What a kernel does to y before it adds at any column.
+template <class T>
+[[gnu::noinline]] void scale_result(int64_t k, T beta, T* y) {
+  scale(k, 1, beta, y, k);
+}
+
+// sum + scaled(element, factor), fused for real elements.
+template <class T>
+inline T add_scaled(T sum, T element, T factor) {
+  return std::same_as<Real<T>, float> ? add_product<true>(sum, factor, element)
+                                      : add_product<true>(sum, element, factor);
+}
+
+}  // namespace qel::spblas
+
+// Exports a product with one vector through multiply<variant>() of the including file.
+#define QEL_CSR_MVOUT(name, build, Int, p, T)                                   \
+  QEL_EXPORT void build##p##csr##name##__mvout_par(QEL_CSR_MVOUT_PAR(T, Int)) { \
+    qel::spblas::multiply<qel::spblas::variant(#name), T, Int>(                 \
+        *first, *last, *m, *k, *alpha, {val, indx, pntrb, pntre}, x, y, *beta); \
+  }

@@ -1,0 +1,70 @@
+#pragma once
+
+// A classic sparse kernel is named by what it does, as in qel_spblas_avx2_dcsr0nslnc__mvout_par
+// (lp64_avx2_ where integers have 32 bits). Between precision and storage and the kind of product
+// stand six characters:
+//
+//   0 1          index base
+//   n t c s      operation: none, transposed, conjugate transposed, conjugated
+//   g s h a t d  matrix: general, symmetric, Hermitian, anti-symmetric, triangular, diagonal
+//   l u _        stored triangle
+//   n u _        diagonal: stored, unit
+//   c f          dense operands by rows, by columns
+//
+// They are one token, which a macro pastes into the name and hands to variant() as a text. To add a
+// family,
+// - write down its argument list in kernel_api/spblas.hpp;
+// - write its loops as templates over the element and the index type, from the rows and sums of
+//   rows.hpp. Base and triangle are run-time values there; what changes a rounding is a template
+//   argument;
+// - stamp the exports from their tokens, as the end of csr_general.cpp does, and add the names to
+//   exports.txt.
+
+#include "base/export.hpp"
+#include "base/options.hpp"
+
+namespace qel::spblas {
+
+enum class Shape : char {
+  general = 'g',
+  symmetric = 's',
+  hermitian = 'h',
+  antisymmetric = 'a',
+  triangular = 't',
+  diagonal = 'd'
+};
+
+struct Variant {
+  int base;
+  Op op;
+  Shape shape;
+  bool upper, unit, by_columns;
+};
+
+consteval Variant variant(const char* token) {
+  return {.base = token[0] - '0',
+          .op = decode_op(token[1], Op::conjugate),
+          .shape = Shape{token[2]},
+          .upper = token[3] == 'u',
+          .unit = token[4] == 'u',
+          .by_columns = token[5] == 'f'};
+}
+
+}  // namespace qel::spblas
+
+// Stamp M(build, Int, letter, type) for both integer widths of each precision.
+#define QEL_SPBLAS_WIDTHS(M, p, T) \
+  M(qel_spblas_avx2_, int64_t, p, T) M(qel_spblas_lp64_avx2_, int32_t, p, T)
+#define QEL_SPBLAS_SD(M) QEL_SPBLAS_WIDTHS(M, s, float) QEL_SPBLAS_WIDTHS(M, d, double)
+#define QEL_SPBLAS_CZ(M) \
+  QEL_SPBLAS_WIDTHS(M, c, ComplexFloat) QEL_SPBLAS_WIDTHS(M, z, ComplexDouble)
+
+// Stamp M(token, ...) for the tokens of an operation and matrix type, such as `ns`: rows go with
+// base 0 and columns with base 1, as in all products with one vector.
+#define QEL_SPBLAS_BASES(M, name, ...) M(0##name##c, __VA_ARGS__) M(1##name##f, __VA_ARGS__)
+#define QEL_SPBLAS_STRICT_TRIANGLES(M, name, ...) \
+  QEL_SPBLAS_BASES(M, name##l_, __VA_ARGS__) QEL_SPBLAS_BASES(M, name##u_, __VA_ARGS__)
+#define QEL_SPBLAS_TRIANGLES(M, name, ...)   \
+  QEL_SPBLAS_BASES(M, name##ln, __VA_ARGS__) \
+  QEL_SPBLAS_BASES(M, name##lu, __VA_ARGS__) \
+  QEL_SPBLAS_BASES(M, name##un, __VA_ARGS__) QEL_SPBLAS_BASES(M, name##uu, __VA_ARGS__)
