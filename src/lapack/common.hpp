@@ -65,13 +65,16 @@ class Divisor<T> {
   Real<T> ratio_, inverse_;
 };
 
-// y -= factor * x: real products are fused, complex ones finished first.
-template <class T>
+// y -= factor * x: real products are fused, complex ones finished first. `in_registers` is for
+// loops of fixed length over local elements, which vector accesses would keep in memory.
+template <bool in_registers = false, class T>
 [[gnu::always_inline]] inline void subtract_scaled(int64_t n, T factor, const T* x, T* y) {
   using V = Vec<T>;
   int64_t i = 0;
-  for (; i + V::lanes <= n; i += V::lanes)
-    store(y + i, add_product<true>(load<V>(y + i), splat<V>(-factor), load<V>(x + i)));
+  if constexpr (!in_registers)
+    for (; i + V::lanes <= n; i += V::lanes)
+      store(y + i, add_product<true>(load<V>(y + i), splat<V>(-factor), load<V>(x + i)));
+#pragma GCC unroll 8
   for (; i < n; ++i) y[i] = add_product<true>(y[i], -factor, x[i]);
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "base/options.hpp"
 #include "core_api/errors.hpp"
 #include "kernel_api/lu.hpp"
 #include "lapack/lu_inverse.hpp"
