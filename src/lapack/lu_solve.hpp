@@ -1,0 +1,106 @@
+#pragma once
+
+// Solutions from the factors of P * L * U.
+
+#include <algorithm>
+
+#include "lapack/common.hpp"
+#include "simd/lane_sum.hpp"
+
+namespace qel::lapack {
+
+// Partial sums of the inner products for a system of a given order, 0 for a large one, combined
+// half onto half. Only single complex precision has to have them in small systems, where they do
+// not pay.
+template <class T>
+constexpr int partial_sums(int64_t order) {
+  if (order == 0 || order > 7) return 8;
+  if (!std::same_as<T, ComplexFloat>) return 1;
+  return order > 4 ? 4 : order > 2 ? 2 : 1;
+}
+
+// b - sum of op(a[k]) * x[k]: whole groups are summed first, the rest is subtracted one by one.
+template <int partial, bool conjugated, class T>
+[[gnu::always_inline]] inline T subtract_product(int64_t n, T b, const T* a, const T* x) {
+  constexpr int lanes = std::min<int>(partial, Vec<T>::lanes);
+  const auto factor = [](auto v) { return conjugated ? conj(v) : v; };
+  int64_t k = 0;
+  if (partial > 1 && n >= partial) {
+    k = n / partial * partial;
+    b = b -
+        lane_sum<plan({partial / lanes, lanes, partial, fused})>(k, T{}, [&]<class V>(int64_t i) {
+          return Factors<V>{factor(load<V>(a + i)), load<V>(x + i)};
+        });
+  }
+#pragma GCC unroll 8
+  for (; k < n; ++k) b = add_product<true>(b, -factor(a[k]), x[k]);
+  return b;
+}
+
+template <class T>
+inline void exchange_rows(int64_t i, int64_t p, int64_t columns, T* b, int64_t ldb) {
+  if (p != i)
+    for (int64_t j = 0; j < columns; ++j) std::swap(b[j * ldb + i], b[j * ldb + p]);
+}
+
+// Calls work with each column of B; for a fixed order, with a copy that can live in registers.
+template <class T, class Order, class Work>
+[[gnu::always_inline]] inline void for_columns(Order, int64_t columns, T* b, int64_t ldb,
+                                               Work work) {
+  constexpr int64_t fixed = fixed_order<Order>;
+  for (int64_t j = 0; j < columns; ++j, b += ldb) {
+    if constexpr (fixed > 0) {
+      T x[fixed];
+      std::copy_n(b, fixed, x);
+      work(x);
+      std::copy_n(x, fixed, b);
+    } else {
+      work(b);
+    }
+  }
+}
+
+// B = inv(A) * B.
+template <class T, class Order>
+void solve(Order order, int64_t columns, const T* a, int64_t lda, const int64_t* ipiv, T* b,
+           int64_t ldb) {
+  constexpr bool in_registers = fixed_order < Order >> 0;
+  const int64_t n = order;
+  for (int64_t i = 0; i < n; ++i) exchange_rows(i, ipiv[i] - 1, columns, b, ldb);
+  for_columns(
+      order, columns, b, ldb, [=](T * x) __attribute__((always_inline)) {
+#pragma GCC unroll 8
+        for (int64_t k = 0; k < n; ++k)
+          subtract_scaled<in_registers>(n - k - 1, x[k], a + k * lda + k + 1, x + k + 1);
+#pragma GCC unroll 8
+        for (int64_t k = n - 1; k >= 0; --k) {
+          x[k] = Divisor<T>(a[k * lda + k], Tie::imaginary).quotient(x[k]);
+          subtract_scaled<in_registers>(k, x[k], a + k * lda, x);
+        }
+      });
+}
+
+// B = inv(A^T) * B, or inv(A^H) * B.
+template <bool conjugated, class T, class Order>
+void solve_transposed(Order order, int64_t columns, const T* a, int64_t lda, const int64_t* ipiv,
+                      T* b, int64_t ldb) {
+  constexpr int partial = partial_sums<T>(fixed_order<Order>);
+  const int64_t n = order;
+  for_columns(
+      order, columns, b, ldb, [=](T * x) __attribute__((always_inline)) {
+#pragma GCC unroll 8
+        for (int64_t i = 0; i < n; ++i) {
+          const T* const u = a + i * lda;
+          const T pivot = conjugated ? conj(u[i]) : u[i];
+          x[i] = Divisor<T>(pivot, Tie::imaginary)
+                     .quotient(subtract_product<partial, conjugated>(i, x[i], u, x));
+        }
+#pragma GCC unroll 8
+        for (int64_t i = n - 1; i >= 0; --i)
+          x[i] = subtract_product<partial, conjugated>(n - i - 1, x[i], a + i * lda + i + 1,
+                                                       x + i + 1);
+      });
+  for (int64_t i = n - 1; i >= 0; --i) exchange_rows(i, ipiv[i] - 1, columns, b, ldb);
+}
+
+}  // namespace qel::lapack
