@@ -1,0 +1,94 @@
+#pragma once
+
+// What the LAPACK kernels share.
+
+#include <limits>
+#include <utility>
+
+#include "simd/vec.hpp"
+
+namespace qel::lapack {
+
+// Machine constants: half the distance from 1 to the next number, and the smallest number whose
+// reciprocal is finite.
+template <std::floating_point R>
+struct lamch {
+  static constexpr R eps = std::numeric_limits<R>::epsilon() / 2;
+  static constexpr R safmin = std::numeric_limits<R>::min();
+};
+
+// The size that pivots are chosen by: |re| + |im|, not the modulus.
+template <class T>
+inline Real<T> magnitude(T a) {
+  if constexpr (Complex<T>)
+    return __builtin_fabs(a.re) + __builtin_fabs(a.im);
+  else
+    return __builtin_fabs(a);
+}
+
+// Which part of a complex divisor Smith's method divides by when both are equally large.
+enum class Tie { real, imaginary };
+
+// x / p, with what depends on p alone formed once.
+template <class T>
+class Divisor {
+ public:
+  Divisor(T p, Tie) : p_(p) {}
+  T reciprocal() const { return 1 / p_; }
+  T quotient(T x) const { return x / p_; }
+
+ private:
+  T p_;
+};
+template <Complex T>
+class Divisor<T> {
+ public:
+  Divisor(T p, Tie tie) {
+    const auto re = __builtin_fabs(p.re), im = __builtin_fabs(p.im);
+    by_imaginary_ = tie == Tie::imaginary ? im >= re : !(re >= im);
+    if (by_imaginary_) std::swap(p.re, p.im);
+    ratio_ = p.im / p.re;
+    inverse_ = 1 / fma(p.im, ratio_, p.re);
+  }
+  T reciprocal() const {
+    const auto part = ratio_ * inverse_;
+    return by_imaginary_ ? T{part, -inverse_} : T{inverse_, -part};
+  }
+  T quotient(T x) const {
+    if (by_imaginary_)
+      return {(x.re * ratio_ + x.im) * inverse_, (x.im * ratio_ - x.re) * inverse_};
+    return {(x.re + x.im * ratio_) * inverse_, (x.im - x.re * ratio_) * inverse_};
+  }
+
+ private:
+  bool by_imaginary_;
+  Real<T> ratio_, inverse_;
+};
+
+// y -= factor * x: real products are fused, complex ones finished first.
+template <class T>
+[[gnu::always_inline]] inline void subtract_scaled(int64_t n, T factor, const T* x, T* y) {
+  using V = Vec<T>;
+  int64_t i = 0;
+  for (; i + V::lanes <= n; i += V::lanes)
+    store(y + i, add_product<true>(load<V>(y + i), splat<V>(-factor), load<V>(x + i)));
+  for (; i < n; ++i) y[i] = add_product<true>(y[i], -factor, x[i]);
+}
+
+// Calls work with n, as a constant when it is one of the orders from `low` to `high`: the same code
+// then has loops of fixed length.
+template <int low, int high, class Work>
+inline void with_order(int64_t n, Work work) {
+  if constexpr (low > high)
+    work(n);
+  else if (n == low)
+    work(std::integral_constant<int64_t, low>{});
+  else
+    with_order<low + 1, high>(n, work);
+}
+template <class Order>
+inline constexpr int64_t fixed_order = 0;
+template <int64_t n>
+inline constexpr int64_t fixed_order<std::integral_constant<int64_t, n>> = n;
+
+}  // namespace qel::lapack
