@@ -54,4 +54,44 @@ template <class T, int N>
   }
 }
 
+// Column i of N rows in memory to r[i]. Halves of registers go to their places as they are loaded,
+// which saves a third of the shuffles or more.
+template <class T, int N>
+[[gnu::always_inline]] inline void load_transposed(const T* a, int64_t ld, Vec<T, N> (&r)[N]) {
+  static_assert(N * sizeof(T) == 32);
+  using Native = typename Vec<T, N>::Native;
+  constexpr int half = N / 2;
+  // Both halves of row i, each above the same half of row i + N / 2.
+  __m256d halves[2][half];
+#pragma GCC unroll 4
+  for (int i = 0; i < half; ++i)
+#pragma GCC unroll 2
+    for (int side = 0; side < 2; ++side) {
+      const double* const low = reinterpret_cast<const double*>(a + i * ld + side * half);
+      const double* const high = reinterpret_cast<const double*>(a + (i + half) * ld + side * half);
+      halves[side][i] = _mm256_insertf128_pd(_mm256_castpd128_pd256(_mm_loadu_pd(low)),
+                                             _mm_loadu_pd(high), 1);
+    }
+#pragma GCC unroll 2
+  for (int side = 0; side < 2; ++side) {
+    const __m256d* const x = halves[side];
+    Vec<T, N>* const to = r + side * half;
+    if constexpr (N == 2) {
+      to[0].v = (Native)x[0];
+    } else if constexpr (N == 4) {
+      to[0].v = (Native)_mm256_unpacklo_pd(x[0], x[1]);
+      to[1].v = (Native)_mm256_unpackhi_pd(x[0], x[1]);
+    } else {
+#pragma GCC unroll 2
+      for (int i = 0; i < 2; ++i) {
+        const __m256 a = (__m256)x[0], b = (__m256)x[1], c = (__m256)x[2], d = (__m256)x[3];
+        const __m256d ab = (__m256d)(i ? _mm256_unpackhi_ps(a, b) : _mm256_unpacklo_ps(a, b));
+        const __m256d cd = (__m256d)(i ? _mm256_unpackhi_ps(c, d) : _mm256_unpacklo_ps(c, d));
+        to[2 * i].v = (Native)_mm256_unpacklo_pd(ab, cd);
+        to[2 * i + 1].v = (Native)_mm256_unpackhi_pd(ab, cd);
+      }
+    }
+  }
+}
+
 }  // namespace qel

@@ -45,35 +45,33 @@ inline void write_line(size_t n, T* out, Value value) {
   for (; k < n; ++k) out[k] = value(T{}, k);
 }
 
-// A square of `tiles` by `tiles` register tiles. Two of them make lines of one cache line, so that
-// each is read and written as a whole: where a leading dimension is a power of two, the lines of a
-// block compete for one place in the cache.
-template <class T, int tiles>
+// `rows` by `columns` register tiles, transposed. Two tiles below each other are written as whole
+// cache lines; a block of two by two reads whole lines as well.
+template <class T, int rows, int columns>
 struct Block {
-  static constexpr int lanes = Vec<T>::lanes, edge = tiles * lanes;
-  Vec<T> tile[tiles][tiles][lanes];
+  static constexpr int lanes = Vec<T>::lanes, height = rows * lanes, width = columns * lanes;
+  Vec<T> tile[columns][rows][lanes];
 
   template <class Map>
   [[gnu::always_inline]] void read_transposed(Map map, const T* a, size_t lda) {
 #pragma GCC unroll 2
-    for (int i = 0; i < tiles; ++i)
+    for (int i = 0; i < rows; ++i)
 #pragma GCC unroll 2
-      for (int j = 0; j < tiles; ++j) {
+      for (int j = 0; j < columns; ++j) {
+        load_transposed(a + i * lanes * lda + j * lanes, lda, tile[j][i]);
 #pragma GCC unroll 8
-        for (int k = 0; k < lanes; ++k)
-          tile[j][i][k] = map(load<Vec<T>>(a + (i * lanes + k) * lda + j * lanes));
-        transpose(tile[j][i]);
+        for (Vec<T>& x : tile[j][i]) x = map(x);
       }
   }
   template <bool streamed = false>
   [[gnu::always_inline]] void write(T* b, size_t ldb) const {
 #pragma GCC unroll 2
-    for (int i = 0; i < tiles; ++i)
+    for (int j = 0; j < columns; ++j)
 #pragma GCC unroll 8
       for (int k = 0; k < lanes; ++k)
 #pragma GCC unroll 2
-        for (int j = 0; j < tiles; ++j)
-          put<streamed>(b + (i * lanes + k) * ldb + j * lanes, tile[i][j][k]);
+        for (int i = 0; i < rows; ++i)
+          put<streamed>(b + (j * lanes + k) * ldb + i * lanes, tile[j][i][k]);
   }
 };
 

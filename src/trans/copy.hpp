@@ -50,24 +50,25 @@ void transpose_elements(Lines shape, Map map, Strided<const T> a, Strided<T> b) 
 // it, and the second one to begin with a cache line of B: what blocks share is written twice alike.
 template <int tiles, class T, class Map>
 void transpose_blocks(Lines shape, Map map, const T* a, size_t lda, T* b, size_t ldb) {
-  constexpr size_t edge = Block<T, tiles>::edge;
+  using Tiles = Block<T, tiles, 1>;
+  constexpr size_t height = Tiles::height, width = Tiles::width;
+  constexpr size_t panel = 512;  // lines of B that are written in turn
   const auto [m, n] = shape;
-  const bool large = m * n * sizeof(T) > cached_result;
-  const size_t panel = large ? 512 : 32;  // lines of B that are written in turn
-  const size_t head = is_aligned(b) ? until_line(b) % edge : 0;
-  const bool streamed = large && tiles == 2 && is_aligned(b) && ldb * sizeof(T) % cache_line == 0;
+  const size_t head = is_aligned(b) ? until_line(b) % height : 0;
+  const bool streamed = m * n * sizeof(T) > cached_result && tiles == 2 && is_aligned(b) &&
+                        ldb * sizeof(T) % cache_line == 0;
   const auto write_panel = [&]<bool around_caches>(size_t line, size_t begin) {
-    for (size_t j = begin; j < std::min(n, begin + panel); j += edge) {
-      const size_t element = std::min(j, n - edge);
-      Block<T, tiles> block;
+    for (size_t j = begin; j < std::min(n, begin + panel); j += width) {
+      const size_t element = std::min(j, n - width);
+      Tiles block;
       block.read_transposed(map, a + line * lda + element, lda);
       block.template write<around_caches>(b + element * ldb + line, ldb);
     }
   };
   for (size_t j = 0; j < n; j += panel)
-    for (size_t i = 0; i < m; i = i == 0 && head ? head : i + edge) {
-      const size_t line = std::min(i, m - edge);
-      if (streamed && line % edge == head)
+    for (size_t i = 0; i < m; i = i == 0 && head ? head : i + height) {
+      const size_t line = std::min(i, m - height);
+      if (streamed && line % height == head)
         write_panel.template operator()<true>(line, j);
       else
         write_panel.template operator()<false>(line, j);
@@ -77,10 +78,11 @@ void transpose_blocks(Lines shape, Map map, const T* a, size_t lda, T* b, size_t
 
 template <class T, class Map>
 void transpose(Lines shape, Map map, Strided<const T> a, Strided<T> b) {
-  const size_t narrow = a.stride == 1 && b.stride == 1 ? std::min(shape.count, shape.length) : 0;
-  if (narrow >= Block<T, 2>::edge)
+  constexpr size_t lanes = Vec<T>::lanes;
+  const bool dense = a.stride == 1 && b.stride == 1 && shape.length >= lanes;
+  if (dense && shape.count >= 2 * lanes)
     transpose_blocks<2>(shape, map, a.at, a.ld, b.at, b.ld);
-  else if (narrow >= Block<T, 1>::edge)
+  else if (dense && shape.count >= lanes)
     transpose_blocks<1>(shape, map, a.at, a.ld, b.at, b.ld);
   else
     transpose_elements(shape, map, a, b);

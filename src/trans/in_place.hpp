@@ -37,7 +37,7 @@ void relayout_lines(Lines shape, Map map, T* ab, size_t lda, size_t ldb) {
 // Transposes two blocks into each other's place, or one in its own.
 template <class T, class Map>
 inline void exchange_blocks(Map map, T* a, T* b, size_t ld) {
-  Block<T, 2> x, y;
+  Block<T, 2, 2> x, y;
   x.read_transposed(map, a, ld);
   if (a != b) {
     y.read_transposed(map, b, ld);
@@ -52,7 +52,7 @@ inline void exchange_blocks(Map map, T* a, T* b, size_t ld) {
 // equal and none touches what belongs to another.
 template <class T, class Map>
 void transpose_square_share(size_t n, Map map, T* ab, size_t ld, size_t worker, size_t workers) {
-  constexpr size_t edge = Block<T, 2>::edge, group = 8;
+  constexpr size_t edge = Block<T, 2, 2>::height, group = 8;
   const size_t blocks = n / edge, groups = (blocks + group - 1) / group, half = groups / 2;
   for (size_t g = worker; g < groups; g += workers) {
     const size_t pairs = groups % 2 == 0 && g >= half ? half - 1 : half;
@@ -68,7 +68,7 @@ void transpose_square_share(size_t n, Map map, T* ab, size_t ld, size_t worker, 
 template <class T, class Map>
 void transpose_square(size_t n, Map map, T* ab, size_t ld) {
   transpose_square_share(n, map, ab, ld, 0, 1);
-  for (size_t i = n / Block<T, 2>::edge * Block<T, 2>::edge; i < n; ++i)
+  for (size_t i = n / Block<T, 2, 2>::height * Block<T, 2, 2>::height; i < n; ++i)
     for (size_t j = 0; j <= i; ++j) {
       T &x = ab[i * ld + j], &y = ab[j * ld + i];
       const T old = x;
