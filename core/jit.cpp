@@ -21,7 +21,7 @@ void multiply_vector(JitGemmHandle<T>* h, const T* a, const T* x, T* y) {
   const int64_t m = h->m, k = h->k, down = by_rows ? h->lda : 1, across = by_rows ? 1 : h->lda;
   for (int64_t i = 0; i < m; ++i) {
     T sum{};
-    for (int64_t l = 0; l < k; ++l) sum = sum + mul(a[i * down + l * across], x[l]);
+    for (int64_t l = 0; l < k; ++l) sum = add_product<true>(sum, a[i * down + l * across], x[l]);
     y[i] = sum;
   }
 }
