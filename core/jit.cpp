@@ -15,15 +15,22 @@ using namespace qel;
 
 namespace {
 
-// y := op(A) * x, without the detour of a full product.
+// y := op(A) * x for a small matrix, without the detour of a full product. Several rows at a time
+// keep the processor busy.
 template <class T, bool by_rows>
 void multiply_vector(JitGemmHandle<T>* h, const T* a, const T* x, T* y) {
   const int64_t m = h->m, k = h->k, down = by_rows ? h->lda : 1, across = by_rows ? 1 : h->lda;
-  for (int64_t i = 0; i < m; ++i) {
-    T sum{};
-    for (int64_t l = 0; l < k; ++l) sum = add_product<true>(sum, a[i * down + l * across], x[l]);
-    y[i] = sum;
-  }
+  const auto multiply_rows = [&]<int count>(int64_t i) {
+    T sum[count]{};
+    for (int64_t l = 0; l < k; ++l)
+#pragma GCC unroll 4
+      for (int r = 0; r < count; ++r)
+        sum[r] = add_product<true>(sum[r], a[(i + r) * down + l * across], x[l]);
+    for (int r = 0; r < count; ++r) y[i + r] = sum[r];
+  };
+  int64_t i = 0;
+  for (; i + 4 <= m; i += 4) multiply_rows.template operator()<4>(i);
+  for (; i < m; ++i) multiply_rows.template operator()<1>(i);
 }
 
 // No machine code is made: the kernel entry is the routine that the caller passes for the purpose,
