@@ -4,6 +4,7 @@
 
 #include "kernel_api/mixed_gemm.hpp"
 
+#include "base/dispatch.hpp"
 #include "blas/level3/gemm.hpp"
 #include "blas/level3/product_column.hpp"
 #include "blas/level3/scale.hpp"
@@ -31,9 +32,11 @@ V twice(Line<R> a, int64_t i) {
   if constexpr (lanes<V> == 1) {
     return {a[i], a[i]};
   } else {
-    V x;
-    for (int r = 0; r < V::reals; ++r) x.v[r] = a[i + r / 2];
-    return x;
+    const auto x = a.template get<Vec<R, V::lanes>>(i).v;
+    if constexpr (V::lanes == 2)
+      return {__builtin_shufflevector(x, x, 0, 0, 1, 1)};
+    else
+      return {__builtin_shufflevector(x, x, 0, 0, 1, 1, 2, 2, 3, 3)};
   }
 }
 
@@ -48,30 +51,49 @@ struct MixedColumn {
 
   // C += op(A) * (alpha * b), one term after the other.
   void add() const {
-    int64_t l = 0;
-    for (; l + 4 <= k; l += 4) add_terms<4>(l);
-    for (; l < k; ++l) add_terms<1>(l);
+    for (int64_t l = 0; l < k; l += 4)
+      with_constant<1, 4>(std::min<int64_t>(4, k - l), [&](auto depth) {
+        T by[depth];
+        for (int t = 0; t < depth; ++t) by[t] = mul(alpha, b[l + t]);
+        each_row<T>(0, m, [&]<class V>(int64_t i) {
+          store(c + i, add_terms<depth>(load<V>(c + i), i, l, by));
+        });
+      });
   }
 
   // C := alpha * (op(A) * b) + beta * C, each element from a finished sum over neighbours in A.
   template <bool transposed_b>
   void write_sums(T beta) const {
+    if (k < 4)  // no partial sums: as well with the rows side by side
+      return with_constant<1, 3>(k, [&](auto depth) {
+        T by[depth];
+        for (int t = 0; t < depth; ++t) by[t] = b[t];
+        each_row<T>(0, m,
+                    [&]<class V>(int64_t i) { write(i, add_terms<depth>(V{}, i, 0, by), beta); });
+      });
     int64_t i = 0;
     for (; i + 4 <= m; i += 4) write_rows<transposed_b, 4>(i, beta);
     for (; i < m; ++i) write_rows<transposed_b, 1>(i, beta);
   }
 
  private:
-  template <int depth>
-  void add_terms(int64_t l) const {
-    T by[depth];
-    for (int t = 0; t < depth; ++t) by[t] = mul(alpha, b[l + t]);
-    each_row<T>(0, m, [&]<class V>(int64_t i) {
-      V sum = load<V>(c + i);
-      for (int t = 0; t < depth; ++t)
-        sum = fma(twice<V>(Line<R>{a + (l + t) * across, down}, i), splat<V>(by[t]), sum);
-      store(c + i, sum);
-    });
+  // Adds the terms from l on to the rows from i on.
+  template <int depth, class V>
+  V add_terms(V sum, int64_t i, int64_t l, const T* by) const {
+#pragma GCC unroll 4
+    for (int t = 0; t < depth; ++t)
+      sum = fma(twice<V>(Line<R>{a + (l + t) * across, down}, i), splat<V>(by[t]), sum);
+    return sum;
+  }
+
+  template <class V>
+  void write(int64_t i, V sum, T beta) const {
+    V x = mul(splat<V>(alpha), sum);
+    if (is_one(beta))
+      x = load<V>(c + i) + x;
+    else if (!is_zero(beta))
+      x = mul(splat<V>(beta), load<V>(c + i)) + x;
+    store(c + i, x);
   }
 
   template <bool transposed_b, int count>
@@ -84,11 +106,7 @@ struct MixedColumn {
       const V x = transposed_b ? b.template get<V>(l) : load<V>(b.at + l);
       return RealFactor<V>{twice<V>(Line<R>{a + (i + s) * down}, l), x};
     });
-    for (int s = 0; s < count; ++s) {
-      T& to = c[i + s];
-      const T product = mul(alpha, sums[s]);
-      to = is_zero(beta) ? product : (is_one(beta) ? to : mul(beta, to)) + product;
-    }
+    for (int s = 0; s < count; ++s) write(i + s, sums[s], beta);
   }
 };
 
