@@ -44,6 +44,7 @@ int32_t generate(uint32_t tag, JitGemmHandle<T>** out, char layout, char transa,
   void* block = qel_serv_allocate(sizeof(JitGemmHandle<T>), 64);
   if (!block) return 2;
   const bool row_major = layout == 'R' || layout == 'r';
+  // Of larger matrices the full product is faster.
   if (n == 1 && m * k <= 256 && is_one(*alpha) && is_zero(*beta) && same_letter(transb, 'N') &&
       !same_letter(transa, 'C') && (!row_major || (ldb == 1 && ldc == 1))) {
     entry = row_major == same_letter(transa, 'N') ? multiply_vector<T, true>

@@ -9,8 +9,7 @@
 namespace qel {
 namespace {
 
-// A block in the three real matrices that go into the products. `op` may be
-// Op::conjugate_transpose.
+// A block of op(X), in the three real matrices that go into the products.
 template <Complex T>
 void copy_block(Op op, int64_t rows, int64_t cols, const T* x, int64_t ld, int64_t row, int64_t col,
                 Real<T>* re, Real<T>* im, Real<T>* sum) {

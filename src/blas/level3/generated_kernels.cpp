@@ -25,26 +25,6 @@ CORE(d, double, 1, "DGEMM")
 CORE(c, ComplexFloat, 2, "CGEMM")
 CORE(z, ComplexDouble, 3, "ZGEMM")
 
-// The kernel of a handle for which no other was made.
-template <class T>
-void multiply(JitGemmHandle<T>* h, const T* a, const T* b, T* c) {
-  if (same_letter(h->layout, 'R')) std::swap(a, b);
-  Routines<T>::gemm(&h->transa, &h->transb, &h->m, &h->n, &h->k, &h->alpha, a, &h->lda, b, &h->ldb,
-                    &h->beta, c, &h->ldc);
-}
-
-int32_t destroy(void* handle) {
-  if (!handle) return 0;
-  const auto* const h = static_cast<JitGemmHandle<float>*>(handle);
-  if (h->tag < 201 || h->tag > 204) return 2;
-  h->routines->destroy(handle, 1);
-  return 0;
-}
-
-// ---- the cache ----
-
-constexpr int64_t buckets = 4096, most_kernels = 4096;
-
 // What a kernel is made for, and looked up by.
 template <class T>
 struct Problem {
@@ -57,7 +37,7 @@ struct Problem {
 
   int64_t bucket() const {
     const uint32_t sizes = uint32_t(k) * 256 + uint32_t(n) * 16 + uint32_t(m);
-    return (sizes + (sizes >> 11)) % buckets;
+    return (sizes + (sizes >> 11)) % 4096;
   }
   uint64_t key() const {
     return Routines<T>::type << 24 | (transb & 3) << 14 | (transa & 3) << 12 | bucket();
@@ -70,6 +50,43 @@ struct Problem {
            key() == e.key && alpha == of_product && beta == of_c;
   }
 };
+
+// The kernel of a handle for which no other was made.
+template <class T>
+void multiply(JitGemmHandle<T>* h, const T* a, const T* b, T* c) {
+  if (same_letter(h->layout, 'R')) std::swap(a, b);
+  Routines<T>::gemm(&h->transa, &h->transb, &h->m, &h->n, &h->k, &h->alpha, a, &h->lda, b, &h->ldb,
+                    &h->beta, c, &h->ldc);
+}
+
+template <class T>
+int32_t create(JitGemmHandle<T>** out, char layout, const Problem<T>& x) {
+  return Routines<T>::generate(out, layout, x.transa, x.transb, x.m, x.n, x.k, &x.alpha, x.lda,
+                               x.ldb, &x.beta, x.ldc, 1, multiply<T>);
+}
+
+// Letters of their own say that the matrices are row-major.
+struct Layout {
+  char layout, transa;
+};
+constexpr Layout decode_layout(char transa) {
+  if (transa == 'O') return {'R', 'N'};
+  if (transa == 'U') return {'R', 'T'};
+  if (transa == 'V') return {'R', 'C'};
+  return {'C', transa};
+}
+
+int32_t destroy(void* handle) {
+  if (!handle) return 0;
+  const auto* const h = static_cast<JitGemmHandle<float>*>(handle);
+  if (h->tag < 201 || h->tag > 204) return 2;
+  h->routines->destroy(handle, 1);
+  return 0;
+}
+
+// ---- the cache ----
+
+constexpr int64_t most_kernels = 4096;
 
 // The caller holds the lock of the bucket.
 template <class T>
@@ -106,9 +123,7 @@ template <class T>
 const JitCacheEntry* add(const Problem<T>& x) {
   if (is_full()) return nullptr;
   JitGemmHandle<T>* handle = nullptr;
-  const int32_t status =
-      Routines<T>::generate(&handle, 'C', x.transa, x.transb, x.m, x.n, x.k, &x.alpha, x.lda, x.ldb,
-                            &x.beta, x.ldc, 1, multiply<T>);
+  const int32_t status = create(&handle, 'C', x);
   if (status == 2) return nullptr;
   if (status == 0) {
     void* const block = core::qel_serv_malloc(sizeof(JitCacheEntry), 64);
@@ -148,6 +163,17 @@ const JitCacheEntry* find_or_add(const Problem<T>& problem) {
   return entry;
 }
 
+template <class T>
+void gemm_cached(const Problem<T>& x, const T* a, const T* b, T* c) {
+  // Entries are never removed, so none needs a lock while its kernel runs.
+  if (const JitCacheEntry* entry = find_or_add(x))
+    reinterpret_cast<typename JitGemmHandle<T>::Entry>(entry->kernel)(
+        static_cast<JitGemmHandle<T>*>(entry->handle), a, b, c);
+  else
+    Routines<T>::gemm(&x.transa, &x.transb, &x.m, &x.n, &x.k, &x.alpha, a, &x.lda, b, &x.ldb,
+                      &x.beta, c, &x.ldc);
+}
+
 }  // namespace
 }  // namespace qel
 
@@ -156,17 +182,16 @@ const JitCacheEntry* find_or_add(const Problem<T>& problem) {
       qel::JitGemmHandle<T>** out, const char* layout, const char* transa, const char* transb,    \
       const int64_t* m, const int64_t* n, const int64_t* k, const T* alpha, const int64_t* lda,   \
       const int64_t* ldb, const T* beta, const int64_t* ldc) {                                    \
-    return qel::Routines<T>::generate(out, *layout, *transa, *transb, *m, *n, *k, alpha, *lda,    \
-                                      *ldb, beta, *ldc, 1, qel::multiply<T>);                     \
+    return qel::create<T>(out, *layout,                                                           \
+                          {*transa, *transb, *m, *n, *k, *alpha, *lda, *ldb, *beta, *ldc});       \
   }                                                                                               \
   QEL_EXPORT int32_t qel_blas_avx2_qel_jit_create_##p##gemm(                                      \
       qel::JitGemmHandle<T>** out, const char* transa, const char* transb, const int64_t* m,      \
       const int64_t* n, const int64_t* k, const T* alpha, const int64_t* lda, const int64_t* ldb, \
       const T* beta, const int64_t* ldc) {                                                        \
-    const char letter = *transa;                                                                  \
-    const char plain = letter == 'O' ? 'N' : letter == 'U' ? 'T' : letter == 'V' ? 'C' : letter;  \
-    return qel_blas_avx2_jit_create_x##p##gemm(out, plain == letter ? "C" : "R", &plain, transb,  \
-                                               m, n, k, alpha, lda, ldb, beta, ldc);              \
+    const qel::Layout given = qel::decode_layout(*transa);                                        \
+    return qel::create<T>(out, given.layout,                                                      \
+                          {given.transa, *transb, *m, *n, *k, *alpha, *lda, *ldb, *beta, *ldc});  \
   }                                                                                               \
   QEL_EXPORT qel::JitGemmHandle<T>::Entry qel_blas_avx2_qel_jit_get_##p##gemm_ptr(                \
       const qel::JitGemmHandle<T>* handle) {                                                      \
@@ -176,15 +201,9 @@ const JitCacheEntry* find_or_add(const Problem<T>& problem) {
       const char* transa, const char* transb, const int64_t* m, const int64_t* n,                 \
       const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,               \
       const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                              \
-    using namespace qel;                                                                          \
-    if (*m < 1 || *n < 1) return;                                                                 \
-    /* Entries are never removed, so none needs a lock while its kernel runs. */                  \
-    const JitCacheEntry* const entry =                                                            \
-        find_or_add<T>({*transa, *transb, *m, *n, *k, *alpha, *lda, *ldb, *beta, *ldc});          \
-    if (!entry)                                                                                   \
-      return Routines<T>::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);     \
-    reinterpret_cast<JitGemmHandle<T>::Entry>(entry->kernel)(                                     \
-        static_cast<JitGemmHandle<T>*>(entry->handle), a, b, c);                                  \
+    if (*m > 0 && *n > 0)                                                                         \
+      qel::gemm_cached<T>({*transa, *transb, *m, *n, *k, *alpha, *lda, *ldb, *beta, *ldc}, a, b,  \
+                          c);                                                                     \
   }
 QEL_FOR_SDCZ(JIT)
 

@@ -1,6 +1,5 @@
-// C := alpha * op(A) * op(B) + beta * C for a real A and complex B and C. The parts of alpha *
-// op(B) stand side by side in one real matrix, so that one real product gives both parts of the
-// result.
+// C := alpha * op(A) * op(B) + beta * C for a real A and complex B and C. The parts of the scaled
+// op(B) stand side by side in one real matrix, so one real product gives both parts of the result.
 
 #include "kernel_api/mixed_gemm.hpp"
 
@@ -14,8 +13,7 @@
 namespace qel {
 namespace {
 
-// ---- straight on the caller's arrays, for a few rows, columns or terms and when there is no
-// memory
+// ---- straight on the caller's arrays: for thin problems, and for any without work memory ----
 
 // A term of a sum: a real factor, twice for each element, and complex elements.
 template <class V>
