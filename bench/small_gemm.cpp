@@ -5,6 +5,7 @@
 
 #include "bench/support.hpp"
 #include "core/control.hpp"
+#include "core_api/blas.hpp"
 #include "core_api/mode.hpp"
 #include "kernel_api/level3.hpp"
 
@@ -37,6 +38,16 @@ void multiply(benchmark::State& state, core::Mode mode, Gemm gemm) {
 #define COMPLEX(p, T) SMALL(p, T, 10)
 QEL_FOR_SD(REAL)
 QEL_FOR_CZ(COMPLEX)
+
+// What the way through the core library costs: it binds each kernel by name at its first call.
+void dgemm_direct(benchmark::State& state) {
+  multiply<double>(state, core::normal, qel_blas_avx2_xdgemm);
+}
+void dgemm_through_core(benchmark::State& state) {
+  multiply<double>(state, core::normal, qel_blas_dgemm);
+}
+BENCHMARK(dgemm_direct)->Arg(8)->Arg(64);
+BENCHMARK(dgemm_through_core)->Arg(8)->Arg(64);
 
 }  // namespace
 }  // namespace qel::bench

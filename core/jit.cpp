@@ -7,14 +7,34 @@
 #include <shared_mutex>
 #include <utility>
 
+#include "base/complex.hpp"
+#include "base/options.hpp"
 #include "core_api/memory.hpp"
 
 using namespace qel;
 
 namespace {
 
+// y := op(A) * x for a small matrix, without the detour of a full product. Several rows at a time
+// keep the processor busy.
+template <class T, bool by_rows>
+void multiply_vector(JitGemmHandle<T>* h, const T* a, const T* x, T* y) {
+  const int64_t m = h->m, k = h->k, down = by_rows ? h->lda : 1, across = by_rows ? 1 : h->lda;
+  const auto multiply_rows = [&]<int count>(int64_t i) {
+    T sum[count]{};
+    for (int64_t l = 0; l < k; ++l)
+#pragma GCC unroll 4
+      for (int r = 0; r < count; ++r)
+        sum[r] = add_product<true>(sum[r], a[(i + r) * down + l * across], x[l]);
+    for (int r = 0; r < count; ++r) y[i + r] = sum[r];
+  };
+  int64_t i = 0;
+  for (; i + 4 <= m; i += 4) multiply_rows.template operator()<4>(i);
+  for (; i < m; ++i) multiply_rows.template operator()<1>(i);
+}
+
 // No machine code is made: the kernel entry is the routine that the caller passes for the purpose,
-// which computes the product from the fields of the handle.
+// which computes the product from the fields of the handle, or the one above.
 template <class T>
 int32_t generate(uint32_t tag, JitGemmHandle<T>** out, char layout, char transa, char transb,
                  int64_t m, int64_t n, int64_t k, const T* alpha, int64_t lda, int64_t ldb,
@@ -23,7 +43,13 @@ int32_t generate(uint32_t tag, JitGemmHandle<T>** out, char layout, char transa,
   *out = nullptr;
   void* block = qel_serv_allocate(sizeof(JitGemmHandle<T>), 64);
   if (!block) return 2;
-  if (layout == 'R' || layout == 'r') {
+  const bool row_major = layout == 'R' || layout == 'r';
+  // Of larger matrices the full product is faster.
+  if (n == 1 && m * k <= 256 && is_one(*alpha) && is_zero(*beta) && same_letter(transb, 'N') &&
+      !same_letter(transa, 'C') && (!row_major || (ldb == 1 && ldc == 1))) {
+    entry = row_major == same_letter(transa, 'N') ? multiply_vector<T, true>
+                                                  : multiply_vector<T, false>;
+  } else if (row_major) {
     // The entry exchanges the addresses of a and b for this layout; the rest of the exchange is
     // stored.
     std::swap(transa, transb);

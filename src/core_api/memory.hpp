@@ -20,12 +20,12 @@ inline bool usable(const void* block, const char* routine) {
 }
 
 // Work memory for n elements until the end of the scope. `data` is null for none, and when it was
-// refused; that has been warned of in the routine's name.
+// refused; that has been warned of in the routine's name if one is given.
 template <class T>
 struct Work {
-  Work(int64_t n, size_t alignment, const char* routine)
+  Work(int64_t n, size_t alignment, const char* routine = nullptr)
       : data(n ? static_cast<T*>(qel_serv_allocate(n * sizeof(T), alignment)) : nullptr) {
-    if (n) usable(data, routine);
+    if (n && routine) usable(data, routine);
   }
   ~Work() { qel_serv_deallocate(data); }
   Work(const Work&) = delete;
