@@ -87,4 +87,20 @@ void check_multiply(const Options& o, int64_t order, int64_t lines, T alpha, Mul
   EXPECT_TRUE(b.gaps_intact());
 }
 
+// Solves a random system and puts the solution back into it.
+template <class T, class Solve>
+void check_solve(const Options& o, int64_t order, int64_t lines, T alpha, Solve solve,
+                 Random& random) {
+  const int64_t m = o.side == Side::left ? order : lines, n = order + lines - m;
+  const Matrix<T> a = triangle<T>(o, order, random);
+  Matrix<T> b(m, n, m + order % 3);
+  random.fill(b);
+  Matrix<T> right_side = b;
+  for (int64_t j = 0; j < n; ++j)
+    for (int64_t i = 0; i < m; ++i) right_side(i, j) = mul(alpha, b(i, j));
+  solve(o.side, o.uplo, o.op, o.diag, m, n, alpha, a.data(), a.ld, b.data(), b.ld);
+  expect_product(o, a, m, n, T{1}, b, right_side, 8 + order);
+  EXPECT_TRUE(b.gaps_intact());
+}
+
 }  // namespace qel::test
