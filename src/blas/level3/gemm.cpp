@@ -70,7 +70,8 @@ Road pick_road(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T beta) {
 template <class T>
 void gemm_blocked(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
                   const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
-  product(Operation::gemm, no_uplo, 0, opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc).run();
+  product(Operation::gemm, no_uplo, 0, opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc)
+      .run();
 }
 
 }  // namespace
@@ -103,8 +104,8 @@ template <class T>
 void gemmt(Uplo uplo, Op opa, Op opb, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
            const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   if (n < 1 || (is_one(beta) && (k < 1 || is_zero(alpha)))) return;
-  auto call = product(Operation::gemmt, code(uplo), triangle_flag(uplo), opa, opb, n, n, k, alpha, a,
-                      lda, b, ldb, beta, c, ldc);
+  auto call = product(Operation::gemmt, code(uplo), triangle_flag(uplo), opa, opb, n, n, k, alpha,
+                      a, lda, b, ldb, beta, c, ldc);
   if (!call.update_triangle(call.a, call.b)) call.run_unpacked();
 }
 

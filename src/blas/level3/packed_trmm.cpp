@@ -15,7 +15,7 @@ constexpr int64_t block = 128, lines_at_once = 1000;
 template <class T>
 constexpr int64_t rows_at_once = 4096 / sizeof(T);
 template <class T>
-constexpr size_t work_bytes = block * std::max(lines_at_once, rows_at_once<T>) * sizeof(T);
+constexpr size_t work_bytes = block* std::max(lines_at_once, rows_at_once<T>) * sizeof(T);
 
 // Calls visit(first, count) for pieces of [begin, end).
 template <class Visit>
@@ -96,9 +96,8 @@ template <class T>
 void packed_trmm(Side side, Op op, Diag diag, int64_t m, int64_t n, T alpha,
                  PackedTriangle<const T> a, T* b, int64_t ldb) {
   if (is_zero(alpha)) return scale(m, n, alpha, b, ldb);
-  T* const work = m < 4 || n < 4
-                      ? nullptr
-                      : static_cast<T*>(core::qel_serv_allocate(work_bytes<T>, 128));
+  T* const work =
+      m < 4 || n < 4 ? nullptr : static_cast<T*>(core::qel_serv_allocate(work_bytes<T>, 128));
   if (!work) return trmm_packed(side, op, diag, m, n, alpha, a, b, ldb);
   PackedProduct<T>{side, a.uplo, op, diag, m, n, alpha, a, b, ldb, work}.run();
   core::qel_serv_deallocate(work);

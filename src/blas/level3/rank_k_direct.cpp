@@ -244,8 +244,7 @@ void syrk_complex(const Update<T>& update) {
                           update.lda, update.beta, update.c, update.ldc);
   if (!update.is_product() || is_zero(update.beta)) update.scale();
   if (!update.is_product()) return;
-  const FullTriangle<T> c{update.c, update.n, update.ldc,
-                          update.upper ? Uplo::upper : Uplo::lower};
+  const FullTriangle<T> c{update.c, update.n, update.ldc, update.upper ? Uplo::upper : Uplo::lower};
   if (!is_zero(update.beta) && !is_one(update.beta))
     for (int64_t j = 0; j < c.n; ++j) {
       const Column<T> column = c(j);
@@ -302,7 +301,7 @@ void add_square(const Update<T, true>& update, int64_t first, int64_t size) {
       for (int64_t i = update.upper ? 0 : j; i < (update.upper ? j + 1 : size); ++i) {
         T& out = update.c[first + i + (first + j) * update.ldc];
         const T *const x = panel + (update.transposed ? i : j) * depth,
-                *const y = panel + (update.transposed ? j : i) * depth;
+                       *const y = panel + (update.transposed ? j : i) * depth;
         if (i == j) {
           const R* const parts = reinterpret_cast<const R*>(x);
           const R sum = lane_sum<order.diagonal>(terms, R{}, [&]<class V>(int64_t p) {
@@ -312,8 +311,7 @@ void add_square(const Update<T, true>& update, int64_t first, int64_t size) {
         } else {
           const T sum = lane_sum<order.beside>(terms, T{}, [&]<class V>(int64_t p) {
             const V lead = conj(load<V>(x + p)), other = load<V>(y + p);
-            return (lanes<V> > 1) == lead_first ? Factors<V>{lead, other}
-                                                : Factors<V>{other, lead};
+            return (lanes<V> > 1) == lead_first ? Factors<V>{lead, other} : Factors<V>{other, lead};
           });
           out = fma(sum, T{update.alpha, update.alpha}, out);
         }
@@ -342,18 +340,17 @@ void herk_direct(const Update<T, true>& update) {
 }  // namespace
 }  // namespace qel
 
-#define DIRECT(name, T, hermitian, run)                                                         \
-  QEL_EXPORT void qel_blas_avx2_##name(                                                         \
-      const char* uplo, const char* trans, const int64_t* n, const int64_t* k,                  \
-      const qel::ScalarOf<T, hermitian>* alpha, const T* a, const int64_t* lda,                 \
-      const qel::ScalarOf<T, hermitian>* beta, T* c, const int64_t* ldc) {                      \
-    if (*n > 0)                                                                                 \
-      qel::run(qel::Update<T, hermitian>{qel::same_letter(*uplo, 'U'),                          \
-                                         !qel::same_letter(*trans, 'N'), *n, *k, *alpha, a,     \
-                                         *lda, *beta, c, *ldc});                                \
+#define DIRECT(name, T, hermitian, run)                                                           \
+  QEL_EXPORT void qel_blas_avx2_##name(                                                           \
+      const char* uplo, const char* trans, const int64_t* n, const int64_t* k,                    \
+      const qel::ScalarOf<T, hermitian>* alpha, const T* a, const int64_t* lda,                   \
+      const qel::ScalarOf<T, hermitian>* beta, T* c, const int64_t* ldc) {                        \
+    if (*n > 0)                                                                                   \
+      qel::run(qel::Update<T, hermitian>{qel::same_letter(*uplo, 'U'),                            \
+                                         !qel::same_letter(*trans, 'N'), *n, *k, *alpha, a, *lda, \
+                                         *beta, c, *ldc});                                        \
   }
-#define REAL(p, T) \
-  DIRECT(p##syrk_pst, T, false, syrk_real) DIRECT(p##syrk_4k, T, false, syrk_four)
+#define REAL(p, T) DIRECT(p##syrk_pst, T, false, syrk_real) DIRECT(p##syrk_4k, T, false, syrk_four)
 #define COMPLEX(p, T) \
   DIRECT(p##syrk_pst, T, false, syrk_complex) DIRECT(p##herk_pst, T, true, herk_direct)
 QEL_FOR_SD(REAL)

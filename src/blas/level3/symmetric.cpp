@@ -92,8 +92,7 @@ void syr2k(Uplo uplo, bool transposed, int64_t n, int64_t k, T alpha, const T* a
   const Op left = transposed ? mirror<hermitian> : Op::none;
   const Op right = transposed ? Op::none : mirror<hermitian>;
   if (n <= most_in_work_block && !is_zero(alpha)) {
-    void* const block =
-        core::qel_serv_allocate(most_in_work_block * work_ld * sizeof(T), 4096);
+    void* const block = core::qel_serv_allocate(most_in_work_block * work_ld * sizeof(T), 4096);
     if (T* const w = static_cast<T*>(block)) {
       gemm(left, right, n, n, k, T{1}, a, lda, b, ldb, T{}, w, work_ld);
       add_with_transpose<T, hermitian>(uplo, n, alpha, w, beta, c, ldc);
@@ -142,14 +141,14 @@ QEL_FOR_CZ(HERMITIAN_PRECISION)
       qel::symm<T, hermitian>(qel::decode_side(*side), qel::decode_uplo(*uplo), *m, *n, *alpha, a, \
                               *lda, b, *ldb, *beta, c, *ldc);                                      \
   }
-#define SYRK(name, T, Scalar, hermitian)                                                         \
-  QEL_EXPORT void qel_blas_avx2_x##name(                                                         \
-      const char* uplo, const char* trans, const int64_t* n, const int64_t* k,                   \
-      const Scalar* alpha, const T* a, const int64_t* lda, const Scalar* beta, T* c,             \
-      const int64_t* ldc) {                                                                      \
-    if (*n > 0)                                                                                  \
-      qel::syrk<T, hermitian>(qel::decode_uplo(*uplo), !qel::same_letter(*trans, 'N'), *n, *k,   \
-                              *alpha, a, *lda, *beta, c, *ldc);                                  \
+#define SYRK(name, T, Scalar, hermitian)                                                       \
+  QEL_EXPORT void qel_blas_avx2_x##name(const char* uplo, const char* trans, const int64_t* n, \
+                                        const int64_t* k, const Scalar* alpha, const T* a,     \
+                                        const int64_t* lda, const Scalar* beta, T* c,          \
+                                        const int64_t* ldc) {                                  \
+    if (*n > 0)                                                                                \
+      qel::syrk<T, hermitian>(qel::decode_uplo(*uplo), !qel::same_letter(*trans, 'N'), *n, *k, \
+                              *alpha, a, *lda, *beta, c, *ldc);                                \
   }
 #define SYR2K(name, T, Scalar, hermitian)                                                       \
   QEL_EXPORT void qel_blas_avx2_x##name(const char* uplo, const char* trans, const int64_t* n,  \

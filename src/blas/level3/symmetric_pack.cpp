@@ -51,10 +51,10 @@ void pack_symmetric(const GemmMatDesc* source, GemmMatDesc* panel, const T* fact
   });
 }
 
-#define PACK_SIDES(T, hermitian)                                                               \
-  template void pack_symmetric<T, Side::left, hermitian>(const GemmMatDesc*, GemmMatDesc*,     \
-                                                         const T*, const int64_t*);            \
-  template void pack_symmetric<T, Side::right, hermitian>(const GemmMatDesc*, GemmMatDesc*,    \
+#define PACK_SIDES(T, hermitian)                                                            \
+  template void pack_symmetric<T, Side::left, hermitian>(const GemmMatDesc*, GemmMatDesc*,  \
+                                                         const T*, const int64_t*);         \
+  template void pack_symmetric<T, Side::right, hermitian>(const GemmMatDesc*, GemmMatDesc*, \
                                                           const T*, const int64_t*);
 #define SYMMETRIC(p, T) PACK_SIDES(T, false)
 #define HERMITIAN(p, T) PACK_SIDES(T, true)

@@ -76,8 +76,8 @@ struct Tile {
   template <bool from_diagonal, int parts>
   [[gnu::always_inline]] void cross_columns(const R* a, const R* b) {
     [&]<int... q>(std::integer_sequence<int, q...>) {
-      (..., step<0, H, from_diagonal ? q * parts : 0, from_diagonal ? W : (q + 1) * parts>(
-                a + q * H, b + q * W));
+      (..., step < 0, H, from_diagonal ? q * parts : 0,
+       from_diagonal ? W : (q + 1) * parts > (a + q * H, b + q * W));
     }
     (std::make_integer_sequence<int, W / parts>{});
   }

@@ -42,8 +42,8 @@ bool solves_recursively(Side side, int64_t order) {
                         : std::same_as<T, double>       ? Rule{13, 4, 88, true}
                         : std::same_as<T, ComplexFloat> ? Rule{15, 4, 128, false}
                                                         : Rule{15, 2, 80, false};
-  return order < rule.below || (order % rule.multiple == 0 && order <= rule.most &&
-                                (rule.right || side == Side::left));
+  return order < rule.below ||
+         (order % rule.multiple == 0 && order <= rule.most && (rule.right || side == Side::left));
 }
 
 }  // namespace
@@ -67,23 +67,23 @@ void trsm(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha,
   run_blocked(Operation::trsm, side, uplo, op, diag, m, n, alpha, a, lda, b, ldb);
 }
 
-#define TRIANGULAR(p, T)                                                                     \
+#define TRIANGULAR(p, T)                                                                         \
   template void trmm(Side, Uplo, Op, Diag, int64_t, int64_t, T, const T*, int64_t, T*, int64_t); \
   template void trsm(Side, Uplo, Op, Diag, int64_t, int64_t, T, const T*, int64_t, T*, int64_t);
 QEL_FOR_SDCZ(TRIANGULAR)
 
 }  // namespace qel
 
-#define TRIANGULAR_EXPORT(name, routine, T)                                                   \
-  QEL_EXPORT void qel_blas_avx2_x##name(                                                      \
-      const char* side, const char* uplo, const char* transa, const char* diag,               \
-      const int64_t* m, const int64_t* n, const T* alpha, const T* a, const int64_t* lda, T* b, \
-      const int64_t* ldb) {                                                                   \
-    using namespace qel;                                                                      \
-    if (*m > 0 && *n > 0)                                                                     \
-      routine(decode_side(*side), decode_uplo(*uplo), decode_op(*transa, Op::transpose),      \
+#define TRIANGULAR_EXPORT(name, routine, T)                                                      \
+  QEL_EXPORT void qel_blas_avx2_x##name(const char* side, const char* uplo, const char* transa,  \
+                                        const char* diag, const int64_t* m, const int64_t* n,    \
+                                        const T* alpha, const T* a, const int64_t* lda, T* b,    \
+                                        const int64_t* ldb) {                                    \
+    using namespace qel;                                                                         \
+    if (*m > 0 && *n > 0)                                                                        \
+      routine(decode_side(*side), decode_uplo(*uplo), decode_op(*transa, Op::transpose),         \
               same_letter(*diag, 'U') ? Diag::unit : Diag::non_unit, *m, *n, *alpha, a, *lda, b, \
-              *ldb);                                                                          \
+              *ldb);                                                                             \
   }
 #define TRIANGULAR_EXPORTS(p, T) \
   TRIANGULAR_EXPORT(p##trmm, trmm, T) TRIANGULAR_EXPORT(p##trsm, trsm, T)

@@ -28,8 +28,8 @@ void fix_diagonal(GemmMatDesc* panel, int64_t d);
 // C := A * B, where one of the packed factors is a triangle whose first row or column has its
 // diagonal at depth step d.
 template <class T, Side side>
-void multiply_triangular(bool forward, int64_t m, int64_t n, int64_t depth, T* a, T* b,
-                         bool strict, T* c, int64_t ldc, int64_t d);
+void multiply_triangular(bool forward, int64_t m, int64_t n, int64_t depth, T* a, T* b, bool strict,
+                         T* c, int64_t ldc, int64_t d);
 
 // Solves for C, of which the steps before d, in the order of the solve, are solved and packed in
 // the other factor. The solution goes there too. The triangle is packed as -op(A) with the

@@ -87,8 +87,7 @@ struct TriangularLoops {
         for_each_piece({0, n}, bufs.nb, true, [&](Span columns) {
           b_panel.rows = k.size(), b_panel.cols = columns.size();
           if (packed) {
-            const GemmMatDesc source =
-                part(b, k.begin, columns.begin, k.size(), columns.size());
+            const GemmMatDesc source = part(b, k.begin, columns.begin, k.size(), columns.size());
             info.pack_b(&source, &b_panel, &one, nullptr);
           }
           if (columns.begin > 0) return apply_rows(rows, k, columns, 0);
@@ -118,8 +117,8 @@ struct TriangularLoops {
           pack_triangle(info.pack_b, part(a, k.begin, columns.begin, k.size(), columns.size()),
                         b_panel, columns.begin - k.begin);
           split(columns, k, [&](Span positions, bool triangular) {
-            const GemmMatDesc right = panel_part(b_panel, k.size(), positions.begin - columns.begin,
-                                                 positions.size());
+            const GemmMatDesc right =
+                panel_part(b_panel, k.size(), positions.begin - columns.begin, positions.size());
             apply(triangular, a_panel, right,
                   part(b, rows.begin, positions.begin, rows.size(), positions.size()), positions,
                   k);
@@ -191,12 +190,12 @@ int32_t triangular_driver(GemmOpDesc<T>* op, const GemmMatDesc* a, const GemmMat
   return 0;
 }
 
-#define DRIVER(p, T)                                                                           \
-  template int32_t triangular_driver<T, false>(GemmOpDesc<T>*, const GemmMatDesc*,             \
-                                               const GemmMatDesc*, const GemmMatDesc*,         \
-                                               gemm_bufs*, const kernel_info<T>*);             \
-  template int32_t triangular_driver<T, true>(GemmOpDesc<T>*, const GemmMatDesc*,              \
-                                              const GemmMatDesc*, const GemmMatDesc*, gemm_bufs*, \
+#define DRIVER(p, T)                                                                               \
+  template int32_t triangular_driver<T, false>(GemmOpDesc<T>*, const GemmMatDesc*,                 \
+                                               const GemmMatDesc*, const GemmMatDesc*, gemm_bufs*, \
+                                               const kernel_info<T>*);                             \
+  template int32_t triangular_driver<T, true>(GemmOpDesc<T>*, const GemmMatDesc*,                  \
+                                              const GemmMatDesc*, const GemmMatDesc*, gemm_bufs*,  \
                                               const kernel_info<T>*);
 QEL_FOR_SDCZ(DRIVER)
 

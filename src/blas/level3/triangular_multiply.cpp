@@ -36,29 +36,31 @@ template <class T, Side side, int h, int w, int sets>
 #pragma GCC unroll 8
   for (int j = 0; j < w; ++j)
 #pragma GCC unroll 8
-    for (int i = 0; i < h; i += lanes) store(c + i + j * ldc, tile.template column<T>(j, i / lanes));
+    for (int i = 0; i < h; i += lanes)
+      store(c + i + j * ldc, tile.template column<T>(j, i / lanes));
 }
 
 }  // namespace
 
 template <class T, Side side>
-void multiply_triangular(bool forward, int64_t m, int64_t n, int64_t depth, T* a, T* b,
-                         bool strict, T* c, int64_t ldc, int64_t d) {
+void multiply_triangular(bool forward, int64_t m, int64_t n, int64_t depth, T* a, T* b, bool strict,
+                         T* c, int64_t ldc, int64_t d) {
   for_each_panel<tile_rows<T>>(m, [&](auto h, int64_t i) {
     for_each_panel<tile_columns<T>>(n, [&](auto w, int64_t j) {
       constexpr int across = side == Side::left ? h : w, sets = sum_sets<T, h, w>();
       const int64_t diagonal = d + (side == Side::left ? i : j);
       const int64_t first = forward ? 0 : diagonal;
-      const auto tile = strict ? triangular_tile<T, side, h, w, 1> : triangular_tile<T, side, h, w, sets>;
+      const auto tile =
+          strict ? triangular_tile<T, side, h, w, 1> : triangular_tile<T, side, h, w, sets>;
       tile(forward, forward ? diagonal : depth - diagonal - across, a + i * depth + h * first,
            b + j * depth + w * first, c + i + j * ldc, ldc);
     });
   });
 }
 
-#define MULTIPLY_SIDE(T, side)                                                                 \
-  template void multiply_triangular<T, side>(bool, int64_t, int64_t, int64_t, T*, T*, bool, \
-                                             T*, int64_t, int64_t);
+#define MULTIPLY_SIDE(T, side)                                                                  \
+  template void multiply_triangular<T, side>(bool, int64_t, int64_t, int64_t, T*, T*, bool, T*, \
+                                             int64_t, int64_t);
 #define MULTIPLY(p, T) MULTIPLY_SIDE(T, Side::left) MULTIPLY_SIDE(T, Side::right)
 QEL_FOR_SDCZ(MULTIPLY)
 

@@ -1,5 +1,5 @@
-#include "blas/level3/trsm_leaf.hpp"
 #include "blas/level3/triangular.hpp"
+#include "blas/level3/trsm_leaf.hpp"
 
 namespace qel {
 
@@ -15,14 +15,13 @@ void pack_triangle(const GemmMatDesc* source, GemmMatDesc* panel, const T* facto
   for_each_panel<full>(panel->cols, [&](auto width, int64_t x) {
     const int64_t diagonal = *d + x;
     const int64_t begin = forward ? 0 : std::clamp<int64_t>(diagonal, 0, depth);
-    const int64_t end =
-        forward ? std::clamp<int64_t>(diagonal + width, 0, depth) : depth;
+    const int64_t end = forward ? std::clamp<int64_t>(diagonal + width, 0, depth) : depth;
     if (begin < end)
-      pack<T, full>(end - begin, width,
-                    static_cast<T*>(is_a ? source->addr(x, begin, source)
-                                         : source->addr(begin, x, source)),
-                    source->ld, *factor, static_cast<T*>(panel->base) + x * depth + begin * width,
-                    is_a == transposed, source->flags & GemmMatDesc::conjugate_transposed);
+      pack<T, full>(
+          end - begin, width,
+          static_cast<T*>(is_a ? source->addr(x, begin, source) : source->addr(begin, x, source)),
+          source->ld, *factor, static_cast<T*>(panel->base) + x * depth + begin * width,
+          is_a == transposed, source->flags & GemmMatDesc::conjugate_transposed);
   });
 }
 
@@ -40,9 +39,10 @@ void fix_diagonal(GemmMatDesc* panel, int64_t d) {
       });
 }
 
-#define PACK_SIDE(T, side)                                                                       \
-  template void pack_triangle<T, side>(const GemmMatDesc*, GemmMatDesc*, const T*, const int64_t*); \
-  template void fix_diagonal<T, side, false>(GemmMatDesc*, int64_t);                             \
+#define PACK_SIDE(T, side)                                                         \
+  template void pack_triangle<T, side>(const GemmMatDesc*, GemmMatDesc*, const T*, \
+                                       const int64_t*);                            \
+  template void fix_diagonal<T, side, false>(GemmMatDesc*, int64_t);               \
   template void fix_diagonal<T, side, true>(GemmMatDesc*, int64_t);
 #define PACK(p, T) PACK_SIDE(T, Side::left) PACK_SIDE(T, Side::right)
 QEL_FOR_SDCZ(PACK)

@@ -88,8 +88,8 @@ inline void solve_group(int64_t p, const Triangle<T>& a, V* x, int64_t step, int
 template <int order, int vectors, class T, class V>
 void substitute(bool forward, const T* panel, V* x) {
   constexpr int last = order - 1, group = order < 4 ? order : 4;
-  const Triangle<T> a = forward ? Triangle<T>{panel, 1, order}
-                                : Triangle<T>{panel + last * (order + 1), -1, -order};
+  const Triangle<T> a =
+      forward ? Triangle<T>{panel, 1, order} : Triangle<T>{panel + last * (order + 1), -1, -order};
   V* const first = forward ? x : x + last;
   const int64_t step = forward ? 1 : -1;
   int p = 0;
@@ -174,8 +174,8 @@ void solve_triangular(bool forward, int64_t m, int64_t n, int64_t depth, T* a, T
   }
 }
 
-#define SOLVE_SIDE(T, side)                                                                     \
-  template void solve_triangular<T, side>(bool, int64_t, int64_t, int64_t, T*, T*, bool, T*,    \
+#define SOLVE_SIDE(T, side)                                                                  \
+  template void solve_triangular<T, side>(bool, int64_t, int64_t, int64_t, T*, T*, bool, T*, \
                                           int64_t, int64_t);
 #define SOLVE(p, T) SOLVE_SIDE(T, Side::left) SOLVE_SIDE(T, Side::right)
 QEL_FOR_SDCZ(SOLVE)

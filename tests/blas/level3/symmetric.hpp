@@ -16,7 +16,9 @@ void symmetric_and_hermitian(Work work) {
   if constexpr (Complex<T>) work.template operator()<true>();
 }
 
-inline bool stored(Uplo uplo, int64_t i, int64_t j) { return uplo == Uplo::upper ? i <= j : i >= j; }
+inline bool stored(Uplo uplo, int64_t i, int64_t j) {
+  return uplo == Uplo::upper ? i <= j : i >= j;
+}
 
 template <bool hermitian, class T>
 auto mirrored(T x) {
@@ -61,14 +63,13 @@ void check_product(Side side, Uplo uplo, int64_t m, int64_t n, T beta, Random& r
       Wide<T> sum = is_zero(beta) ? 0 : wide(beta) * wide(before(i, j));
       long double size = std::abs(sum);
       for (int64_t k = 0; k < order; ++k) {
-        const Wide<T> term =
-            wide(alpha) * (side == Side::left ? element(i, k) * wide(b(k, j))
-                                              : wide(b(i, k)) * element(k, j));
+        const Wide<T> term = wide(alpha) * (side == Side::left ? element(i, k) * wide(b(k, j))
+                                                               : wide(b(i, k)) * element(k, j));
         sum += term, size += std::abs(term);
       }
       ASSERT_LE(distance(c(i, j), sum, size), 8)
-          << "hermitian " << hermitian << " side " << int(side) << " uplo " << int(uplo) << ' '
-          << m << 'x' << n << " at " << i << ',' << j;
+          << "hermitian " << hermitian << " side " << int(side) << " uplo " << int(uplo) << ' ' << m
+          << 'x' << n << " at " << i << ',' << j;
     }
   EXPECT_TRUE(c.gaps_intact());
 }
@@ -138,9 +139,7 @@ void check_rank_k(Uplo uplo, Op op, int64_t n, int64_t k, Scalar beta, Random& r
   const Scalar alpha = random.value<Scalar>();
   check_update<hermitian, T>(
       uplo, n, k, wide(beta), random,
-      [&](Matrix<T>& c) {
-        update(uplo, op, n, k, alpha, a.data(), a.ld, beta, c.data(), c.ld);
-      },
+      [&](Matrix<T>& c) { update(uplo, op, n, k, alpha, a.data(), a.ld, beta, c.data(), c.ld); },
       [&](int64_t i, int64_t j, int64_t l) {
         return wide(alpha) * (is_transposed(op) ? mirrored<hermitian>(a(l, i)) * wide(a(l, j))
                                                 : wide(a(i, l)) * mirrored<hermitian>(a(j, l)));

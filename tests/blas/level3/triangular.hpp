@@ -44,6 +44,16 @@ Matrix<T> triangle(const Options& o, int64_t order, Random& random) {
   return a;
 }
 
+// The stored triangle column by column without gaps.
+template <class T>
+Array<T> packed(Uplo uplo, int64_t order, const T* a, int64_t lda) {
+  Array<T> result(order * (order + 1) / 2);
+  for (int64_t j = 0, at = 0; j < order; ++j)
+    for (int64_t i = uplo == Uplo::upper ? 0 : j; i < (uplo == Uplo::upper ? j + 1 : order); ++i)
+      result[at++] = a[i + j * lda];
+  return result;
+}
+
 // op(A)(i, j) with its zeros and ones.
 template <class T>
 Wide<T> element(const Options& o, const Matrix<T>& a, int64_t i, int64_t j) {

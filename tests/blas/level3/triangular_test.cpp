@@ -114,12 +114,8 @@ template <class T>
 void trmm_from_packed(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha,
                       const T* a, int64_t lda, T* b, int64_t ldb) {
   const int64_t order = side == Side::left ? m : n;
-  Array<T> packed(order * (order + 1) / 2);
-  for (int64_t j = 0, at = 0; j < order; ++j)
-    for (int64_t i = uplo == Uplo::upper ? 0 : j; i < (uplo == Uplo::upper ? j + 1 : order); ++i)
-      packed[at++] = a[i + j * lda];
-  trmm_packed(side, op, diag, m, n, alpha, PackedTriangle<const T>{packed.data(), order, uplo}, b,
-              ldb);
+  const Array<T> ap = packed(uplo, order, a, lda);
+  trmm_packed(side, op, diag, m, n, alpha, PackedTriangle<const T>{ap.data(), order, uplo}, b, ldb);
 }
 
 TYPED_TEST(Triangular3, multiplies) {
