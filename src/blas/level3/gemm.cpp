@@ -2,8 +2,8 @@
 
 #include <immintrin.h>
 
+#include "blas/level3/blocked_call.hpp"
 #include "blas/level3/no_copy.hpp"
-#include "blas/level3/records.hpp"
 #include "blas/level3/scale.hpp"
 #include "blas/level3/small_k.hpp"
 #include "blas/level3/unpacked.hpp"
@@ -14,32 +14,22 @@
 namespace qel {
 namespace {
 
-int32_t code(Op op) { return op == Op::none ? 0 : op == Op::transpose ? 1 : 2; }
-
-// One call on the blocked road.
 template <class T>
-struct Blocked {
-  GemmOpDesc<T> op;
-  GemmMatDesc a, b, c;
-  kernel_info<T> info;
-
-  Blocked(Operation operation, int32_t uplo, Op opa, Op opb, int64_t m, int64_t n, int64_t k,
-          T alpha, const T* pa, int64_t lda, const T* pb, int64_t ldb, T beta, T* pc, int64_t ldc)
-      : op{.alpha = alpha,
+BlockedCall<T> product(Operation operation, int32_t uplo, uint32_t triangle, Op opa, Op opb,
+                       int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
+                       const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  return {{.alpha = alpha,
            .beta = beta,
-           .side = 2,
+           .side = no_side,
            .uplo = uplo,
-           .diag = 2,
+           .diag = no_diag,
            .transa = code(opa),
            .transb = code(opb),
            .op = operation},
-        a(describe(pa, m, k, lda, opa)),
-        b(describe(pb, k, n, ldb, opb)),
-        c(describe(pc, m, n, ldc)) {
-    default_blocking<T>(&info.blocking);
-    initialize_kernel_info(&op, &a, &b, &c, &info.blocking, &info);
-  }
-};
+          describe(a, m, k, lda, opa),
+          describe(b, k, n, ldb, opb),
+          describe(c, m, n, ldc, Op::none, triangle)};
+}
 
 // ---- roads for products that are not worth packing ----
 
@@ -80,8 +70,8 @@ Road pick_road(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T beta) {
 template <class T>
 void gemm_blocked(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
                   const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
-  Blocked<T> call(Operation::gemm, 2, opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-  call.info.driver(&call.op, &call.a, &call.b, &call.c, nullptr, &call.info);
+  product(Operation::gemm, no_uplo, 0, opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc)
+      .run();
 }
 
 }  // namespace
@@ -114,13 +104,9 @@ template <class T>
 void gemmt(Uplo uplo, Op opa, Op opb, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
            const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   if (n < 1 || (is_one(beta) && (k < 1 || is_zero(alpha)))) return;
-  const bool upper = uplo == Uplo::upper;
-  Blocked<T> call(Operation::gemmt, !upper, opa, opb, n, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-  call.c.flags |= upper ? GemmMatDesc::upper_triangle : GemmMatDesc::lower_triangle;
-  const int64_t diagonal = 0;
-  if (call.info.triangle_driver(&call.op, &call.a, &call.b, &call.c, &diagonal, nullptr,
-                                &call.info))
-    call.info.fallback(&call.op, &call.a, &call.b, &call.c);
+  auto call = product(Operation::gemmt, code(uplo), triangle_flag(uplo), opa, opb, n, n, k, alpha,
+                      a, lda, b, ldb, beta, c, ldc);
+  if (!call.update_triangle(call.a, call.b)) call.run_unpacked();
 }
 
 #define GEMM(p, T)                                                                                \

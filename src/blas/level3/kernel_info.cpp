@@ -4,7 +4,9 @@
 #include "blas/level3/fallback.hpp"
 #include "blas/level3/no_copy.hpp"
 #include "blas/level3/scale.hpp"
+#include "blas/level3/symmetric.hpp"
 #include "blas/level3/triangle.hpp"
+#include "blas/level3/triangular.hpp"
 #include "core_api/mode.hpp"
 #include "kernel_api/gemm.hpp"
 
@@ -55,6 +57,13 @@ void multiply_triangle_block(const T*, Matrix a, Matrix b, const T* beta, Matrix
                     !is_zero(*beta), strict, elements<T>(c), c->ld, *d);
 }
 
+template <class T, bool solve, Side side, bool forward, bool strict>
+void triangular_block(const T*, Matrix a, Matrix b, const T*, Matrix c, const int64_t* d) {
+  constexpr auto run = solve ? solve_triangular<T, side> : multiply_triangular<T, side>;
+  run(forward, c->rows, c->cols, a->rows, elements<T>(a), elements<T>(b), strict, elements<T>(c),
+      c->ld, *d);
+}
+
 template <class T>
 int32_t no_copy_driver(GemmOpDesc<T>* op, Matrix a, Matrix b, Matrix c, gemm_bufs*,
                        const kernel_info<T>*) {
@@ -82,6 +91,44 @@ typename kernel_info<T>::Multiply pick_triangle(bool strict, bool upper) {
                  : multiply_triangle_block<T, true, false, hermitian>;
   return upper ? multiply_triangle_block<T, false, true, hermitian>
                : multiply_triangle_block<T, false, false, hermitian>;
+}
+
+// For operations whose A has a diagonal and may stand on either side of B.
+template <class T, Side side>
+void use_packs(typename kernel_info<T>::Pack pack_a, kernel_info<T>* info) {
+  constexpr bool left = side == Side::left;
+  info->pack_a = left ? pack_a : pack_block<T, 'A', Op::none>;
+  info->pack_b = left ? pack_block<T, 'B', Op::none> : pack_a;
+}
+
+template <class T, bool solve, Side side>
+void use_triangular(const GemmMatDesc& a, bool strict, kernel_info<T>* info) {
+  use_packs<T, side>(pack_triangle<T, side>, info);
+  if (a.flags & GemmMatDesc::unit_diagonal)
+    info->fix_diagonal = fix_diagonal<T, side, false>;
+  else if (solve)
+    info->fix_diagonal = fix_diagonal<T, side, true>;
+  if (is_forward(side, is_lower(a)))
+    info->multiply_triangular = strict ? triangular_block<T, solve, side, true, true>
+                                       : triangular_block<T, solve, side, true, false>;
+  else
+    info->multiply_triangular = strict ? triangular_block<T, solve, side, false, true>
+                                       : triangular_block<T, solve, side, false, false>;
+  info->driver = triangular_driver<T, solve>;
+}
+
+template <class T, Side side>
+void use_side(const GemmOpDesc<T>& op, const GemmMatDesc& a, bool strict, kernel_info<T>* info) {
+  switch (op.op) {
+    case Operation::symm:
+      return use_packs<T, side>(pack_symmetric<T, side, false>, info);
+    case Operation::hemm:
+      return use_packs<T, side>(pack_symmetric<T, side, Complex<T>>, info);
+    case Operation::trmm:
+      return use_triangular<T, false, side>(a, strict, info);
+    default:
+      return use_triangular<T, true, side>(a, strict, info);
+  }
 }
 
 template <class T>
@@ -163,6 +210,13 @@ void initialize_kernel_info(const GemmOpDesc<T>* op, const GemmMatDesc* a, const
       info->scale_triangle =
           hermitian ? scale_triangle_block<T, true> : scale_triangle_block<T, false>;
       info->triangle_driver = a_is_packed ? triangle_driver<T, true> : triangle_driver<T, false>;
+      break;
+    case Operation::symm:
+    case Operation::hemm:
+    case Operation::trmm:
+    case Operation::trsm:
+      op->side ? use_side<T, Side::right>(*op, *a, strict, info)
+               : use_side<T, Side::left>(*op, *a, strict, info);
       break;
     default:
       break;

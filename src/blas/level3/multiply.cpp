@@ -43,19 +43,20 @@ template <class T, int h, int w, int sets>
 
 // A panel of A stays in the first cache while the columns of B pass.
 template <class T>
-void multiply(int64_t m, int64_t n, int64_t k, const T* a, const T* b, bool accumulate, bool strict,
+void multiply(int64_t m, int64_t n, Steps k, const T* a, const T* b, bool accumulate, bool strict,
               T* c, int64_t ldc) {
   for_each_panel<tile_rows<T>>(m, [&](auto h, int64_t i) {
     for_each_panel<tile_columns<T>>(n, [&](auto w, int64_t j) {
       constexpr int sets = sum_sets<T, h, w>();
       const auto tile = strict ? multiply_tile<T, h, w, 1> : multiply_tile<T, h, w, sets>;
-      tile(k, a + i * k, b + j * k, accumulate, c + i + j * ldc, ldc);
+      tile(k.count, a + i * k.depth + h * k.first, b + j * k.depth + w * k.first, accumulate,
+           c + i + j * ldc, ldc);
     });
   });
 }
 
 #define MULTIPLY(p, T) \
-  template void multiply(int64_t, int64_t, int64_t, const T*, const T*, bool, bool, T*, int64_t);
+  template void multiply(int64_t, int64_t, Steps, const T*, const T*, bool, bool, T*, int64_t);
 QEL_FOR_SDCZ(MULTIPLY)
 
 }  // namespace qel

@@ -52,6 +52,36 @@ struct Tile {
     *this = part[0];
   }
 
+  [[gnu::always_inline]] void fill(R start) {
+#pragma GCC unroll 8
+    for (int j = 0; j < W; ++j)
+#pragma GCC unroll 8
+      for (int v = 0; v < vectors; ++v) sum[j][v] = splat<V>(start);
+  }
+
+  // The steps in which a diagonal crosses the rows, `parts` of them at a time. Step q is for the
+  // rows from the q-th on, or for those up to it.
+  template <bool from_diagonal, int parts>
+  [[gnu::always_inline]] void cross_rows(const R* a, const R* b) {
+    Tile part = *this;
+    [&]<int... v>(std::integer_sequence<int, v...>) {
+      (..., part.template cross_vector<from_diagonal, parts, v>(a + v * lanes / parts * H,
+                                                                b + v * lanes / parts * W));
+    }
+    (std::make_integer_sequence<int, vectors>{});
+    *this = part;
+  }
+
+  // The same for columns.
+  template <bool from_diagonal, int parts>
+  [[gnu::always_inline]] void cross_columns(const R* a, const R* b) {
+    [&]<int... q>(std::integer_sequence<int, q...>) {
+      (..., step < 0, H, from_diagonal ? q * parts : 0,
+       from_diagonal ? W : (q + 1) * parts > (a + q * H, b + q * W));
+    }
+    (std::make_integer_sequence<int, W / parts>{});
+  }
+
   // The elements of column j of C, for C of T = R or of its complex type: there the products with
   // the real and with the imaginary part of B stand in columns of their own.
   template <class T>
@@ -64,6 +94,26 @@ struct Tile {
   }
 
  private:
+  // The diagonal crosses vector v; the ones beyond it take all steps.
+  template <bool from_diagonal, int parts, int v>
+  [[gnu::always_inline]] void cross_vector(const R* a, const R* b) {
+    constexpr int r0 = from_diagonal ? (v + 1) * lanes : 0, r1 = from_diagonal ? H : v * lanes;
+    for (int q = 0; q < lanes; q += parts, a += H, b += W) {
+      if constexpr (r0 < r1) step<r0, r1>(a, b);
+      const V rows = load<V>(a + v * lanes);
+#pragma GCC unroll 8
+      for (int j = 0; j < W; ++j) {
+        const V next = fma(rows, splat<V>(b[j]), sum[j][v]);
+        if constexpr (lanes == parts)
+          sum[j][v] = next;
+        else if constexpr (from_diagonal)
+          sum[j][v] = select(detail::first_lanes<R, lanes>(q), sum[j][v], next);
+        else
+          sum[j][v] = select(detail::first_lanes<R, lanes>(q + parts), next, sum[j][v]);
+      }
+    }
+  }
+
   template <class T>
   static auto as_complex(V x) {
     if constexpr (lanes == 2)

@@ -64,6 +64,15 @@ inline void update(int64_t rows, T factor, const T* x, T* y, int64_t led) {
   });
 }
 
+// x := factor * x.
+template <class T>
+inline void multiply(int64_t rows, T factor, T* x, int64_t led) {
+  each_row<T>(0, led,
+              [&]<class V>(int64_t i) { store(x + i, mul(splat<V>(factor), load<V>(x + i))); });
+  each_row<T>(led, rows,
+              [&]<class V>(int64_t i) { store(x + i, mul(load<V>(x + i), splat<V>(factor))); });
+}
+
 // The rows of column j of a triangle that lie beside the diagonal.
 struct Rows {
   int64_t begin, end;

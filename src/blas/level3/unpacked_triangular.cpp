@@ -45,14 +45,6 @@ void divide(int64_t rows, T* x, T by) {
     each_row<T>(0, rows, [&]<class V>(int64_t i) { store(x + i, load<V>(x + i) / splat<V>(by)); });
 }
 
-template <class T>
-void multiply(int64_t rows, T factor, T* x, int64_t led) {
-  each_row<T>(0, led,
-              [&]<class V>(int64_t i) { store(x + i, mul(splat<V>(factor), load<V>(x + i))); });
-  each_row<T>(led, rows,
-              [&]<class V>(int64_t i) { store(x + i, mul(load<V>(x + i), splat<V>(factor))); });
-}
-
 template <class T, class Storage>
 struct Triangular {
   Op op;

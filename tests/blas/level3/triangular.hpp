@@ -44,6 +44,16 @@ Matrix<T> triangle(const Options& o, int64_t order, Random& random) {
   return a;
 }
 
+// The stored triangle column by column without gaps.
+template <class T>
+Array<T> packed(Uplo uplo, int64_t order, const T* a, int64_t lda) {
+  Array<T> result(order * (order + 1) / 2);
+  for (int64_t j = 0, at = 0; j < order; ++j)
+    for (int64_t i = uplo == Uplo::upper ? 0 : j; i < (uplo == Uplo::upper ? j + 1 : order); ++i)
+      result[at++] = a[i + j * lda];
+  return result;
+}
+
 // op(A)(i, j) with its zeros and ones.
 template <class T>
 Wide<T> element(const Options& o, const Matrix<T>& a, int64_t i, int64_t j) {
@@ -84,6 +94,22 @@ void check_multiply(const Options& o, int64_t order, int64_t lines, T alpha, Mul
   const Matrix<T> before = b;
   multiply(o.side, o.uplo, o.op, o.diag, m, n, alpha, a.data(), a.ld, b.data(), b.ld);
   expect_product(o, a, m, n, alpha, before, b, 8 + order);
+  EXPECT_TRUE(b.gaps_intact());
+}
+
+// Solves a random system and puts the solution back into it.
+template <class T, class Solve>
+void check_solve(const Options& o, int64_t order, int64_t lines, T alpha, Solve solve,
+                 Random& random) {
+  const int64_t m = o.side == Side::left ? order : lines, n = order + lines - m;
+  const Matrix<T> a = triangle<T>(o, order, random);
+  Matrix<T> b(m, n, m + order % 3);
+  random.fill(b);
+  Matrix<T> right_side = b;
+  for (int64_t j = 0; j < n; ++j)
+    for (int64_t i = 0; i < m; ++i) right_side(i, j) = mul(alpha, b(i, j));
+  solve(o.side, o.uplo, o.op, o.diag, m, n, alpha, a.data(), a.ld, b.data(), b.ld);
+  expect_product(o, a, m, n, T{1}, b, right_side, 8 + order);
   EXPECT_TRUE(b.gaps_intact());
 }
 

@@ -13,22 +13,6 @@ class Triangular3 : public testing::Test {};
 using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(Triangular3, Precisions);
 
-// Solves a random system and puts the solution back into it.
-template <class T, class Solve>
-void check_solve(const Options& o, int64_t order, int64_t lines, T alpha, Solve solve,
-                 Random& random) {
-  const int64_t m = o.side == Side::left ? order : lines, n = order + lines - m;
-  const Matrix<T> a = triangle<T>(o, order, random);
-  Matrix<T> b(m, n, m + order % 3);
-  random.fill(b);
-  Matrix<T> right_side = b;
-  for (int64_t j = 0; j < n; ++j)
-    for (int64_t i = 0; i < m; ++i) right_side(i, j) = mul(alpha, b(i, j));
-  solve(o.side, o.uplo, o.op, o.diag, m, n, alpha, a.data(), a.ld, b.data(), b.ld);
-  expect_product(o, a, m, n, T{1}, b, right_side, 8 + order);
-  EXPECT_TRUE(b.gaps_intact());
-}
-
 TYPED_TEST(Triangular3, solves) {
   using T = TypeParam;
   Random random;
@@ -130,12 +114,8 @@ template <class T>
 void trmm_from_packed(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha,
                       const T* a, int64_t lda, T* b, int64_t ldb) {
   const int64_t order = side == Side::left ? m : n;
-  Array<T> packed(order * (order + 1) / 2);
-  for (int64_t j = 0, at = 0; j < order; ++j)
-    for (int64_t i = uplo == Uplo::upper ? 0 : j; i < (uplo == Uplo::upper ? j + 1 : order); ++i)
-      packed[at++] = a[i + j * lda];
-  trmm_packed(side, op, diag, m, n, alpha, PackedTriangle<const T>{packed.data(), order, uplo}, b,
-              ldb);
+  const Array<T> ap = packed(uplo, order, a, lda);
+  trmm_packed(side, op, diag, m, n, alpha, PackedTriangle<const T>{ap.data(), order, uplo}, b, ldb);
 }
 
 TYPED_TEST(Triangular3, multiplies) {

@@ -1,6 +1,5 @@
 #include "blas/level3/unpacked.hpp"
-#include "tests/support/arrays.hpp"
-#include "tests/support/wide.hpp"
+#include "tests/blas/level3/symmetric.hpp"
 
 namespace qel::test {
 namespace {
@@ -10,37 +9,6 @@ class UnpackedSymmetric : public testing::Test {};
 using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(UnpackedSymmetric, Precisions);
 
-// Runs a test for symmetric and, where there are such, for Hermitian matrices.
-template <class T, class Work>
-void symmetric_and_hermitian(Work work) {
-  work.template operator()<false>();
-  if constexpr (Complex<T>) work.template operator()<true>();
-}
-
-bool stored(Uplo uplo, int64_t i, int64_t j) { return uplo == Uplo::upper ? i <= j : i >= j; }
-
-template <bool hermitian, class T>
-auto mirrored(T x) {
-  if constexpr (hermitian)
-    return wide(conj(x));
-  else
-    return wide(x);
-}
-
-// One stored triangle; the rest, and the imaginary parts of a Hermitian diagonal, are poison.
-template <bool hermitian, class T>
-Matrix<T> triangle(Uplo uplo, int64_t order, Random& random) {
-  Matrix<T> a(order, order, order + 2);
-  for (int64_t j = 0; j < order; ++j)
-    for (int64_t i = 0; i < order; ++i)
-      if (stored(uplo, i, j)) {
-        a(i, j) = random.value<T>();
-        if constexpr (hermitian)
-          if (i == j) a(i, j).im = poison<Real<T>>();
-      }
-  return a;
-}
-
 TYPED_TEST(UnpackedSymmetric, products_read_one_triangle) {
   using T = TypeParam;
   Random random;
@@ -49,73 +17,9 @@ TYPED_TEST(UnpackedSymmetric, products_read_one_triangle) {
       for (const Uplo uplo : {Uplo::upper, Uplo::lower})
         for (const int64_t m : {1, 3, 5, 10, 27})
           for (const int64_t n : {1, 4, 9})
-            for (const T beta : {T{}, T{1}, random.value<T>()}) {
-              const int64_t order = side == Side::left ? m : n;
-              const Matrix<T> a = triangle<hermitian, T>(uplo, order, random);
-              const auto element = [&](int64_t i, int64_t j) -> Wide<T> {
-                if (hermitian && i == j) return std::real(wide(a(i, j)));
-                return stored(uplo, i, j) ? wide(a(i, j)) : mirrored<hermitian>(a(j, i));
-              };
-              Matrix<T> b(m, n, m + 1), c(m, n, m + 3);
-              random.fill(b);
-              if (!is_zero(beta)) random.fill(c);
-              const Matrix<T> before = c;
-              const T alpha = random.value<T>();
-              symm_unpacked<T, hermitian>(side, uplo, m, n, alpha, a.data(), a.ld, b.data(), b.ld,
-                                          beta, c.data(), c.ld);
-              for (int64_t j = 0; j < n; ++j)
-                for (int64_t i = 0; i < m; ++i) {
-                  Wide<T> sum = is_zero(beta) ? 0 : wide(beta) * wide(before(i, j));
-                  long double size = std::abs(sum);
-                  for (int64_t k = 0; k < order; ++k) {
-                    const Wide<T> term =
-                        wide(alpha) * (side == Side::left ? element(i, k) * wide(b(k, j))
-                                                          : wide(b(i, k)) * element(k, j));
-                    sum += term, size += std::abs(term);
-                  }
-                  ASSERT_LE(distance(c(i, j), sum, size), 8)
-                      << "hermitian " << hermitian << " side " << int(side) << " uplo " << int(uplo)
-                      << ' ' << m << 'x' << n << " at " << i << ',' << j;
-                }
-              EXPECT_TRUE(c.gaps_intact());
-            }
+            for (const T beta : {T{}, T{1}, random.value<T>()})
+              check_product<hermitian>(side, uplo, m, n, beta, random, symm_unpacked<T, hermitian>);
   });
-}
-
-// Runs `update` on a triangle of C and compares with beta * C + term(i, j, l) summed over l.
-template <bool hermitian, class T, class Update, class Term>
-void check_update(Uplo uplo, int64_t n, int64_t k, Wide<T> beta, Random& random, Update update,
-                  Term term) {
-  Matrix<T> c(n, n, n + 1);
-  if (beta != Wide<T>{}) c = triangle<false, T>(uplo, n, random);
-  const Matrix<T> before = c;
-  update(c);
-  for (int64_t j = 0; j < n; ++j)
-    for (int64_t i = 0; i < n; ++i) {
-      if (!stored(uplo, i, j)) {
-        ASSERT_TRUE(same_bits(c(i, j), before(i, j)));
-        continue;
-      }
-      Wide<T> sum = beta == Wide<T>{} ? 0 : beta * wide(before(i, j));
-      long double size = std::abs(sum);
-      for (int64_t l = 0; l < k; ++l) sum += term(i, j, l), size += 2;
-      if constexpr (hermitian)
-        if (i == j) {
-          ASSERT_TRUE(same_bits(c(i, j).im, Real<T>{0}));
-          sum = std::real(sum);
-        }
-      ASSERT_LE(distance(c(i, j), sum, size), 8)
-          << "uplo " << int(uplo) << ' ' << n << ' ' << k << " at " << i << ',' << j;
-    }
-  EXPECT_TRUE(c.gaps_intact());
-}
-
-template <class T>
-Matrix<T> operand(Op op, int64_t n, int64_t k, Random& random) {
-  Matrix<T> a(is_transposed(op) ? k : n, is_transposed(op) ? n : k, n + k);
-  random.fill(a);
-  if (k > 0 && n > 1) (is_transposed(op) ? a(0, 1) : a(1, 0)) = T{};
-  return a;
 }
 
 TYPED_TEST(UnpackedSymmetric, rank_2k_updates_one_triangle) {
@@ -127,27 +31,10 @@ TYPED_TEST(UnpackedSymmetric, rank_2k_updates_one_triangle) {
       for (const Op op : {Op::none, Op::transpose})
         for (const int64_t n : {1, 2, 11})
           for (const int64_t k : {0, 3, 37})
-            for (const Beta beta : {Beta{}, Beta{1}, random.value<Beta>()}) {
-              const Matrix<T> a = operand<T>(op, n, k, random), b = operand<T>(op, n, k, random);
-              const T alpha = random.value<T>();
-              const auto row = [&](const Matrix<T>& x, int64_t i, int64_t l) {
-                return is_transposed(op) ? mirrored<hermitian>(x(l, i)) : wide(x(i, l));
-              };
-              const auto column = [&](const Matrix<T>& x, int64_t j, int64_t l) {
-                return is_transposed(op) ? wide(x(l, j)) : mirrored<hermitian>(x(j, l));
-              };
-              if (k == 0 && is_one(beta)) continue;  // writes nothing, not even a real diagonal
-              check_update<hermitian, T>(
-                  uplo, n, k, wide(beta), random,
-                  [&](Matrix<T>& c) {
-                    rank2k_unpacked<T, hermitian>(uplo, op, n, k, alpha, a.data(), a.ld, b.data(),
-                                                  b.ld, beta, c.data(), c.ld);
-                  },
-                  [&](int64_t i, int64_t j, int64_t l) {
-                    return wide(alpha) * row(a, i, l) * column(b, j, l) +
-                           mirrored<hermitian>(alpha) * row(b, i, l) * column(a, j, l);
-                  });
-            }
+            for (const Beta beta : {Beta{}, Beta{1}, random.value<Beta>()})
+              if (k > 0 || !is_one(beta))  // else nothing is written, not even a real diagonal
+                check_rank_2k<hermitian, T>(uplo, op, n, k, beta, random,
+                                            rank2k_unpacked<T, hermitian>);
   });
 }
 
@@ -163,19 +50,8 @@ TYPED_TEST(UnpackedHermitian, rank_k_updates_one_triangle) {
     for (const Op op : {Op::none, Op::conjugate_transpose})
       for (const int64_t n : {1, 2, 11})
         for (const int64_t k : {1, 3, 37})
-          for (const Real<T> beta : {Real<T>{0}, Real<T>{1}, random.value<Real<T>>()}) {
-            const Matrix<T> a = operand<T>(op, n, k, random);
-            const Real<T> alpha = random.value<Real<T>>();
-            check_update<true, T>(
-                uplo, n, k, wide(beta), random,
-                [&](Matrix<T>& c) {
-                  herk_unpacked(uplo, op, n, k, alpha, a.data(), a.ld, beta, c.data(), c.ld);
-                },
-                [&](int64_t i, int64_t j, int64_t l) {
-                  return wide(alpha) * (is_transposed(op) ? wide(conj(a(l, i))) * wide(a(l, j))
-                                                          : wide(a(i, l)) * wide(conj(a(j, l))));
-                });
-          }
+          for (const Real<T> beta : {Real<T>{0}, Real<T>{1}, random.value<Real<T>>()})
+            check_rank_k<true, T>(uplo, op, n, k, beta, random, herk_unpacked<T>);
 }
 
 }  // namespace

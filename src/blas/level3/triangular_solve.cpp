@@ -1,0 +1,183 @@
+#include "blas/level3/columns.hpp"
+#include "blas/level3/triangular.hpp"
+
+namespace qel {
+namespace {
+
+// ---- arithmetic inside the triangle of a tile ----
+
+// A solved position with what complex products need of it.
+template <class V>
+struct Solved {
+  V x, turned;  // turned = i * x
+};
+template <class V>
+Solved<V> solved(V x) {
+  return {x, swap_parts(conj(x))};
+}
+template <std::floating_point R, int N>
+Solved<Vec<R, N>> solved(Vec<R, N> x) {
+  return {x, x};
+}
+template <std::floating_point R>
+Solved<R> solved(R x) {
+  return {x, x};
+}
+
+// Products of complex elements are rounded part by part before they are added.
+template <class T, class V>
+V add_coupling(V sum, const Solved<V>& s, T factor) {
+  const V q = splat<V>(factor);
+  if constexpr (!Complex<T>) {
+    return fma(q, s.x, sum);
+  } else {
+    const V none = splat<V>(T{-0.f, -0.f});
+    return sum + fma(s.x, real_parts(q), none) + fma(s.turned, imaginary_parts(q), none);
+  }
+}
+template <class T, class V>
+V times_diagonal(V x, T d) {
+  const V q = splat<V>(d);
+  if constexpr (!Complex<T>) {
+    return x * q;
+  } else {
+    const V none = splat<V>(T{-0.f, -0.f});
+    return fma(x, real_parts(q), none) + fma(swap_parts(conj(x)), imaginary_parts(q), none);
+  }
+}
+
+// ---- the triangle of a tile, for several vectors of lines ----
+
+// Elements in the order of the solve: position i after position j meets at(i, j).
+template <class T>
+struct Triangle {
+  const T* first;
+  int64_t down, across;
+  T operator()(int64_t i, int64_t j) const { return first[i * down + j * across]; }
+};
+
+// `count` positions after p solved ones; x holds the positions of vector v from x[v * distance] on,
+// `step` apart.
+template <int count, int vectors, class T, class V>
+inline void solve_group(int64_t p, const Triangle<T>& a, V* x, int64_t step, int64_t distance) {
+  V b[count][vectors];
+#pragma GCC unroll 4
+  for (int i = 0; i < count; ++i)
+#pragma GCC unroll 4
+    for (int v = 0; v < vectors; ++v) b[i][v] = x[(p + i) * step + v * distance];
+  for (int64_t j = 0; j < p; ++j)
+#pragma GCC unroll 4
+    for (int v = 0; v < vectors; ++v) {
+      const auto s = solved(x[j * step + v * distance]);
+#pragma GCC unroll 4
+      for (int i = 0; i < count; ++i) b[i][v] = add_coupling(b[i][v], s, a(p + i, j));
+    }
+#pragma GCC unroll 4
+  for (int j = 0; j < count; ++j)
+#pragma GCC unroll 4
+    for (int v = 0; v < vectors; ++v) {
+      b[j][v] = times_diagonal(b[j][v], a(p + j, p + j));
+      const auto s = solved(b[j][v]);
+#pragma GCC unroll 4
+      for (int i = j + 1; i < count; ++i) b[i][v] = add_coupling(b[i][v], s, a(p + i, p + j));
+      x[(p + j) * step + v * distance] = b[j][v];
+    }
+}
+
+// `panel` holds the triangle of `order` positions of a tile; x holds them as they lie in C.
+template <int order, int vectors, class T, class V>
+void substitute(bool forward, const T* panel, V* x) {
+  constexpr int last = order - 1, group = order < 4 ? order : 4;
+  const Triangle<T> a =
+      forward ? Triangle<T>{panel, 1, order} : Triangle<T>{panel + last * (order + 1), -1, -order};
+  V* const first = forward ? x : x + last;
+  const int64_t step = forward ? 1 : -1;
+  int p = 0;
+  for (; p + group <= order; p += group) solve_group<group, vectors>(p, a, first, step, order);
+  for (; p < order; ++p) solve_group<1, vectors>(p, a, first, step, order);
+}
+
+// ---- one tile, of which C already lacks what was solved before ----
+
+// The columns of C are the lines; their solution also goes to depth step s of the panels of B.
+template <int h, int vectors, class T>
+[[gnu::noinline]] void solve_rows(bool forward, const T* panel, int64_t n, T* c, int64_t ldc, T* b,
+                                  int64_t depth, int64_t s) {
+  using V = Vec<T>;
+  V x[vectors][h];
+  const auto columns_of = [n](int v) { return int(std::min<int64_t>(V::lanes, n - v * V::lanes)); };
+  for (int v = 0; v < vectors; ++v)
+    load_columns(h, c + v * V::lanes * ldc, ldc, columns_of(v), x[v]);
+  substitute<h, vectors>(forward, panel, x[0]);
+  for (int v = 0; v < vectors; ++v)
+    store_columns(h, c + v * V::lanes * ldc, ldc, columns_of(v), x[v]);
+  for_each_panel<tile_columns<T>>(n, [&](auto w, int64_t j) {
+    pack<T, tile_columns<T>>(h, w, c + j * ldc, ldc, T{1}, b + j * depth + s * w, true, false);
+  });
+}
+
+// The rows of C are the lines; `a` is where the solution goes in the panel of A.
+template <int h, int w, class T>
+[[gnu::noinline]] void solve_columns(bool forward, const T* panel, T* c, int64_t ldc, T* a) {
+  constexpr int lanes = std::min<int>(h, 32 / sizeof(T)), vectors = h / lanes;
+  using V = Pack<T, lanes>;
+  V x[vectors][w];
+  for (int v = 0; v < vectors; ++v)
+    for (int j = 0; j < w; ++j) x[v][j] = load<V>(c + v * lanes + j * ldc);
+  substitute<w, vectors>(forward, panel, x[0]);
+  for (int v = 0; v < vectors; ++v)
+    for (int j = 0; j < w; ++j) {
+      store(a + v * lanes + j * h, x[v][j]);
+      store(c + v * lanes + j * ldc, x[v][j]);
+    }
+}
+
+// Depth steps that are solved when the diagonal of a tile spans [s, s + order).
+Steps steps_before(bool forward, int64_t s, int order, int64_t depth) {
+  return forward ? Steps(0, s, depth) : Steps(s + order, depth - s - order, depth);
+}
+
+template <int full, class Visit>
+void for_each_panel(bool forward, int64_t count, const Visit& visit) {
+  forward ? for_each_panel<full>(count, visit) : for_each_panel_backward<full>(count, visit);
+}
+
+}  // namespace
+
+template <class T, Side side>
+void solve_triangular(bool forward, int64_t m, int64_t n, int64_t depth, T* a, T* b, bool strict,
+                      T* c, int64_t ldc, int64_t d) {
+  const int64_t first = forward ? d : depth - d - (side == Side::left ? m : n);
+  if constexpr (side == Side::left) {
+    for_each_panel<tile_rows<T>>(forward, m, [&](auto h, int64_t i) {
+      const int64_t s = first + i;
+      const T* const panel = a + i * depth;
+      multiply(h, n, steps_before(forward, s, h, depth), panel, b, true, strict, c + i, ldc);
+      constexpr int together = 2 * Vec<T>::lanes;
+      for (int64_t j = 0; j < n; j += together) {
+        const int64_t columns = std::min<int64_t>(together, n - j);
+        const auto solve = columns > Vec<T>::lanes ? solve_rows<h, 2, T> : solve_rows<h, 1, T>;
+        solve(forward, panel + s * h, columns, c + i + j * ldc, ldc, b + j * depth, depth, s);
+      }
+    });
+  } else {
+    for_each_panel<tile_rows<T>>(m, [&](auto h, int64_t i) {
+      for_each_panel<tile_columns<T>>(forward, n, [&](auto w, int64_t j) {
+        const int64_t s = first + j;
+        const T* const panel = b + j * depth;
+        T *const solution = a + i * depth, *const target = c + i + j * ldc;
+        multiply(h, w, steps_before(forward, s, w, depth), solution, panel, true, strict, target,
+                 ldc);
+        solve_columns<h, w>(forward, panel + s * w, target, ldc, solution + s * h);
+      });
+    });
+  }
+}
+
+#define SOLVE_SIDE(T, side)                                                                  \
+  template void solve_triangular<T, side>(bool, int64_t, int64_t, int64_t, T*, T*, bool, T*, \
+                                          int64_t, int64_t);
+#define SOLVE(p, T) SOLVE_SIDE(T, Side::left) SOLVE_SIDE(T, Side::right)
+QEL_FOR_SDCZ(SOLVE)
+
+}  // namespace qel
