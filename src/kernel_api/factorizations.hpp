@@ -1,0 +1,16 @@
+#pragma once
+
+// Factorisations of single small matrices, in the argument order of the LAPACK routines. Everything
+// goes by address; matrices are column-major.
+
+#include "kernel_api/function.hpp"
+
+// The names with a triangle do not read uplo, and write info only when they fail.
+#define CHOLESKY(name, T)                                                                        \
+  QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##name, const char* uplo, const int64_t* n, T* a, \
+                      const int64_t* lda, int64_t* info)
+#define POTRF(p, T) \
+  CHOLESKY(p##potrf_small, T) CHOLESKY(p##potrf_u_small, T) CHOLESKY(p##potrf_l_small, T)
+QEL_FOR_SDCZ(POTRF)
+#undef POTRF
+#undef CHOLESKY
