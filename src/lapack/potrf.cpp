@@ -12,10 +12,10 @@ using namespace qel::lapack;
   }                                                                                             \
   QEL_EXPORT void qel_lapack_ps_avx2_##p##potrf_u_small(const char*, const int64_t* n, T* a,    \
                                                         const int64_t* lda, int64_t* info) {    \
-    if (const int64_t column = factor_upper_merged(*n, a, *lda)) *info = column;                \
+    if (const int64_t column = factor_merged<Uplo::upper>(*n, a, *lda)) *info = column;         \
   }                                                                                             \
   QEL_EXPORT void qel_lapack_ps_avx2_##p##potrf_l_small(const char*, const int64_t* n, T* a,    \
                                                         const int64_t* lda, int64_t* info) {    \
-    if (const int64_t column = factor_lower<Pivot::with_the_rest>(*n, a, *lda)) *info = column; \
+    if (const int64_t column = factor_merged<Uplo::lower>(*n, a, *lda)) *info = column;         \
   }
 QEL_FOR_SDCZ(POTRF)

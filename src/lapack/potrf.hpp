@@ -22,140 +22,7 @@ inline Real<T> real_part(T x) {
     return x;
 }
 
-// Puts the root of a pivot in its place and gives the factor for the rest of its row or column.
-template <class T>
-inline bool take_root(Real<T> pivot, T& diagonal, Real<T>& factor) {
-  const bool positive = pivot > 0;
-  if (positive) pivot = std::sqrt(pivot), factor = 1 / pivot;
-  diagonal = T{pivot};
-  return positive;
-}
-
-template <class T>
-inline void scale(int64_t n, Real<T> factor, T* x, int64_t stride) {
-  for (int64_t i = 0; i < n; ++i)
-    if constexpr (Complex<T>)
-      x[i * stride] = {x[i * stride].re * factor, x[i * stride].im * factor};
-    else
-      x[i * stride] *= factor;
-}
-
-// Whether the diagonal element is reduced and tested ahead of its row or column, which a failure
-// then leaves as it was, or together with it.
-enum class Pivot { first, with_the_rest };
-
-// sum - x * conj(y)
-template <Pivot pivot, class V, class T>
-inline V subtract_product(V sum, V x, T y) {
-  if constexpr (Complex<T> && pivot == Pivot::first)  // here the real parts are rounded first
-    return sum - conj(mul(splat<V>(T{y.im, -y.re}), swap_parts(x)));
-  else
-    return add_product<true>(sum, splat<V>(-conj(y)), x);
-}
-// sum - |x|^2
-template <class T>
-inline Real<T> subtract_square(Real<T> sum, T x) {
-  if constexpr (Complex<T>)
-    return sum - fma(x.im, x.im, x.re * x.re);
-  else
-    return fma(-x, x, sum);
-}
-
-// ---- lower triangle, column by column ----
-
-// Subtracts what the columns before column j contribute to `rows` elements of it, one column after
-// the other. The rows begin at `a`, that of the diagonal element at `pivot_row`.
-template <Pivot pivot, int tiles, class T>
-inline void reduce_rows(int64_t rows, int64_t j, const T* pivot_row, T* a, int64_t lda) {
-  using V = Vec<T>;
-  const bool whole = tiles > 1 || rows >= V::lanes;
-  const auto part = [&](const T* column, int i) {
-    return whole ? load<V>(column + i * V::lanes) : load_repeated<V>(column, rows);
-  };
-  V sum[tiles];
-  for (int i = 0; i < tiles; ++i) sum[i] = part(a + j * lda, i);
-  for (int64_t k = 0; k < j; ++k)
-#pragma GCC unroll 4
-    for (int i = 0; i < tiles; ++i)
-      sum[i] = subtract_product<pivot>(sum[i], part(a + k * lda, i), pivot_row[k * lda]);
-  for (int i = 0; i < tiles; ++i)
-    store_partial(a + j * lda + i * V::lanes, sum[i], whole ? V::lanes : rows);
-}
-template <Pivot pivot, class T>
-void reduce_column(int64_t rows, int64_t j, const T* pivot_row, T* a, int64_t lda) {
-  constexpr int lanes = Vec<T>::lanes;
-  int64_t i = 0;
-  for (; i + 4 * lanes <= rows; i += 4 * lanes)
-    reduce_rows<pivot, 4>(4 * lanes, j, pivot_row, a + i, lda);
-  for (; i < rows; i += lanes) reduce_rows<pivot, 1>(rows - i, j, pivot_row, a + i, lda);
-}
-
-// What is left of a pivot after the squares of its row: eight at a time in a tree of their own, the
-// others from the last one back.
-template <class T>
-Real<T> reduced_pivot(int64_t j, const T* row, int64_t lda) {
-  Real<T> sum = real_part(row[j * lda]);
-  int64_t k = 0;
-  for (; k + 8 <= j; k += 8) {
-    T x[8];
-    for (int i = 0; i < 8; ++i) x[i] = row[(k + i) * lda];
-    if constexpr (Complex<T>) {
-      const auto pair = [](auto a, auto b) { return fma(a, a, b * b); };
-      Real<T> squares = ((pair(x[2].re, x[6].im) + x[4].im * x[4].im) +
-                         (pair(x[1].re, x[5].re) + x[3].re * x[3].re)) +
-                        ((pair(x[1].im, x[5].im) + x[3].im * x[3].im) +
-                         (pair(x[0].re, x[4].re) + x[2].im * x[2].im));
-      for (const auto part : {x[0].im, x[7].im, x[6].re}) squares = fma(part, part, squares);
-      sum = sum + fma(-x[7].re, x[7].re, -squares);
-    } else {
-      T squares = x[1] * x[1];
-      for (int i : {0, 2, 3, 4, 5, 6}) squares = fma(x[i], x[i], squares);
-      sum = sum + fma(-x[7], x[7], -squares);
-    }
-  }
-  for (int64_t i = j - 1; i >= k; --i) sum = subtract_square(sum, row[i * lda]);
-  return sum;
-}
-
-// The last rows of a real column take four columns at a time, in two halves.
-template <std::floating_point T>
-T reduced_last(int64_t j, const T* pivot_row, const T* row, int64_t lda) {
-  T sum = row[j * lda];
-  int64_t k = 0;
-  for (; k + 4 <= j; k += 4) {
-    const T *x = row + k * lda, *y = pivot_row + k * lda;
-    const T even = fma(x[0], y[0], fma(x[2 * lda], y[2 * lda], -sum));
-    const T odd = fma(x[lda], y[lda], x[3 * lda] * y[3 * lda]);
-    sum = -even - odd;
-  }
-  for (; k < j; ++k) sum = fma(-pivot_row[k * lda], row[k * lda], sum);
-  return sum;
-}
-
-template <Pivot pivot, class T>
-int64_t factor_lower(int64_t n, T* a, int64_t lda) {
-  for (int64_t j = 0; j < n; ++j) {
-    T *const row = a + j, *const diagonal = row + j * lda;
-    Real<T> factor;
-    if constexpr (pivot == Pivot::first) {
-      if (!take_root(reduced_pivot(j, row, lda), *diagonal, factor)) return j + 1;
-      reduce_column<pivot>(n - j - 1, j, row, row + 1, lda);
-    } else {
-      int64_t last = 0;
-      if constexpr (!Complex<T>)
-        for (last = (n - j) % 4; int64_t i : {1, 2, 3})
-          if (i <= last) diagonal[n - j - i] = reduced_last(j, row, a + n - i, lda);
-      reduce_column<pivot>(n - j - last, j, row, row, lda);
-      if (!take_root(real_part(*diagonal), *diagonal, factor)) return j + 1;
-    }
-    scale(n - j - 1, factor, diagonal + 1, 1);
-  }
-  return 0;
-}
-
-// ---- upper triangle, row by row ----
-
-// Terms of a complex sum: conj(y) * x is subtracted. Real parts are fused in pairs; the products of
+// Terms of a complex sum that subtracts x * conj(y): real parts are fused in pairs, the products of
 // the imaginary part enter one after the other.
 template <class V>
 struct ConjugateProduct {
@@ -174,109 +41,218 @@ inline Vec<T, N> add_term(Vec<T, N> sum, ConjugateProduct<Vec<T, N>> f) {
   return {real_lanes ? (sum - fma(x, im, re)).v : x.v * im.v - (re - sum).v};
 }
 
-// Elements of row j, less what the rows above contribute: dot products of column j with each of
-// these columns.
-template <int columns, class T>
-inline void reduce_dots(int64_t j, const T* column_j, T* a, int64_t lda, T (&sums)[columns]) {
-  constexpr int lanes = Vec<T>::lanes, step = Complex<T> ? 2 * lanes : lanes;
-  const auto from = [&](int64_t first) {
-    return [=]<class V>(int64_t k, int s) {
-      const V x = load<V>(a + s * lda + first + k), y = load<V>(column_j + first + k);
-      if constexpr (Complex<T>)
-        return ConjugateProduct<V>{x, y};
-      else
-        return Factors<V>{-y, x};
-    };
-  };
-  const int64_t whole = j / step * step;
-  T total[columns] = {};
-  lane_sums<plan({step / lanes, lanes, step, separate})>(whole, total, from(0));
-  for (int s = 0; s < columns; ++s) sums[s] = whole ? a[s * lda + j] + total[s] : a[s * lda + j];
-  lane_sums<SumPlan{}>(j - whole, sums, from(whole));
-}
+// Whether the diagonal element is reduced and tested ahead of its row or column, which a failure
+// then leaves as it was, or together with it.
+enum class Pivot { first, with_the_rest };
 
-template <class T>
-int64_t factor_upper(int64_t n, T* a, int64_t lda) {
-  for (int64_t j = 0; j < n; ++j) {
-    T* const column = a + j * lda;
-    T pivot[1];
-    reduce_dots(j, column, column, lda, pivot);
-    Real<T> factor;
-    if (!take_root(real_part(*pivot), column[j], factor)) return j + 1;
-    int64_t i = j + 1;
-    const auto reduce = [&]<int columns>(std::integral_constant<int, columns>) {
-      for (; i + columns <= n; i += columns) {
-        T sums[columns];
-        reduce_dots(j, column, a + i * lda, lda, sums);
-        for (int s = 0; s < columns; ++s) a[(i + s) * lda + j] = sums[s];
-      }
-    };
-    reduce(std::integral_constant<int, 4>{});
-    reduce(std::integral_constant<int, 1>{});
-    scale(n - j - 1, factor, column + lda + j, lda);
-  }
-  return 0;
-}
+// Works on panels as wide as a vector: columns of L, or rows of U, which is addressed as L. Every
+// element takes the contributions of the columns before its own in their order.
+template <class T, Uplo uplo, Pivot pivot>
+class Cholesky {
+ public:
+  Cholesky(int64_t n, T* a, int64_t lda) : n_(n), a_(a), lda_(lda) {}
 
-// The same with the pivot among its row: the rows above are taken in order, for several columns at
-// once.
-template <class T>
-int64_t factor_upper_merged(int64_t n, T* a, int64_t lda) {
-  using V = Vec<T>;
-  constexpr int lanes = V::lanes;
-  for (int64_t j = 0; j < n; ++j) {
-    T* const column_j = a + j * lda;
-    for (int64_t i = j; i < n; i += lanes) {
-      T* column[lanes];
-      for (int l = 0; l < lanes; ++l) column[l] = a + std::min(i + l, n - 1) * lda;
-      const auto row = [&](int64_t k) {
-        T x[lanes];
-        for (int l = 0; l < lanes; ++l) x[l] = column[l][k];
-        return load<V>(x);
-      };
-      V sum = row(j);
-      const auto subtract = [&](int64_t k, V x) {
-        sum = add_product<false>(sum, splat<V>(-conj(column_j[k])), x);
-      };
-      int64_t k = 0;
-      for (; k + lanes <= j; k += lanes) {
-        V x[lanes];
-        for (int l = 0; l < lanes; ++l) x[l] = load<V>(column[l] + k);
-        transpose(x);
-        for (int l = 0; l < lanes; ++l) subtract(k + l, x[l]);
+  int64_t factor() {
+    for (int64_t p = 0; p < n_; p += width) {
+      const int64_t done = factor_block(p), failed = p + done < n_ && done < width;
+      const int64_t columns = done + (failed && pivot == Pivot::with_the_rest);
+      for (int64_t i = p + width; i < n_ && columns > 0; i += width) {
+        V x[width];
+        load_tile(i, p, x);
+        reduce(i, p, x);
+#pragma GCC unroll 8
+        for (int j = 0; j < width; ++j) finish_column(j, x);
+        store_tile(i, p, x, columns);
       }
-      for (; k < j; ++k) subtract(k, row(k));
-      for (int l = 0; l < lanes && i + l < n; ++l) column[l][j] = sum[l];
+      if (failed) return p + done + 1;
     }
-    Real<T> factor;
-    if (!take_root(real_part(column_j[j]), column_j[j], factor)) return j + 1;
-    scale(n - j - 1, factor, column_j + lda + j, lda);
+    return 0;
   }
-  return 0;
-}
 
-// ---- orders up to 5 ----
+  // sum - x * conj(y)
+  template <class V>
+  static V subtract(V sum, V x, T y) {
+    if constexpr (!Complex<T> || pivot == Pivot::with_the_rest)
+      return add_product<!upper>(sum, splat<V>(-conj(y)), x);
+    else if constexpr (upper)
+      return add_term<false>(sum, ConjugateProduct<V>{x, splat<V>(y)});
+    else
+      return sum - conj(mul(splat<V>(T{y.im, -y.re}), swap_parts(x)));
+  }
 
-// Element (i, j) of the lower triangle lies at a[i * down + j * right]. With the steps exchanged it
-// is the upper triangle, whose elements take part in the same products. A single element beside a
-// real pivot in double precision is divided.
+ private:
+  using V = Vec<T>;
+  using R = Real<T>;
+  static constexpr int width = V::lanes;
+  static constexpr bool upper = uplo == Uplo::upper;
+
+  T* at(int64_t i, int64_t j) const { return upper ? a_ + i * lda_ + j : a_ + i + j * lda_; }
+
+  // The panel from column j on, in the rows from i on: a vector for each column. Rows behind the
+  // last are copies of another.
+  void load_tile(int64_t i, int64_t j, V (&x)[width]) const {
+    const int64_t rows = n_ - i;
+    for (int s = 0; s < width; ++s)
+      if constexpr (upper)
+        x[s] = load<V>(at(std::min(i + s, n_ - 1), j));
+      else
+        x[s] = rows < width ? load_repeated<V>(at(i, j + s), rows) : load<V>(at(i, j + s));
+    if constexpr (upper) transpose(x);
+  }
+  void store_tile(int64_t i, int64_t j, V (&x)[width], int64_t columns) const {
+    const int64_t rows = std::min<int64_t>(width, n_ - i);
+    if constexpr (upper) transpose(x);
+    for (int s = 0; s < (upper ? rows : columns); ++s)
+      store_partial(upper ? at(i + s, j) : at(i, j + s), x[s], upper ? columns : rows);
+  }
+
+  // Subtracts from a tile of panel p what the columns before the panel contribute.
+  void reduce(int64_t i, int64_t p, V (&x)[width]) const {
+    int64_t k = 0;
+    if constexpr (upper && pivot == Pivot::first) k = reduce_by_dots(i, p, x);
+    const T* row[width];
+    for (int r = 0; r < width; ++r) row[r] = at(std::min(p + r, n_ - 1), 0);
+    for (; k < p; k += width) {
+      V other[width];
+      load_tile(i, k, other);
+#pragma GCC unroll 8
+      for (int s = 0; s < width; ++s)
+#pragma GCC unroll 8
+        for (int r = 0; r < width; ++r)
+          x[r] = subtract(x[r], other[s], row[r][(k + s) * (upper ? 1 : lda_)]);
+    }
+    if constexpr (std::same_as<T, double> && !upper && pivot == Pivot::with_the_rest)
+      for (int64_t l = std::max<int64_t>(0, n_ - 3 - i); l < std::min<int64_t>(width, n_ - i); ++l)
+        for (int r = 0; r < width; ++r)
+          if (i + l >= p + r && i + l >= n_ - (n_ - p - r) % 4)
+            x[r].v[l] = reduced_last(i + l, p + r);
+  }
+
+  // Rows of U are dot products of its columns, summed by lanes as far as these go.
+  int64_t reduce_by_dots(int64_t i, int64_t p, V (&x)[width]) const {
+    constexpr int step = Complex<T> ? 2 * width : width;
+    const int64_t terms = p / step * step;
+    if (terms == 0) return 0;
+    T sums[width][width];
+    for (int s = 0; s < width; ++s) {
+      const T* const column = at(std::min(i + s, n_ - 1), 0);
+      T sum[width] = {};
+      lane_sums<plan({step / width, width, step, separate})>(
+          terms, sum, [&]<class W>(int64_t k, int r) {
+            const W x = load<W>(column + k), y = load<W>(at(std::min(p + r, n_ - 1), k));
+            if constexpr (Complex<T>)
+              return ConjugateProduct<W>{x, y};
+            else
+              return Factors<W>{-x, y};
+          });
+      for (int r = 0; r < width; ++r) sums[r][s] = sum[r];
+    }
+    for (int r = 0; r < width; ++r) x[r] = x[r] + load<V>(sums[r]);
+    return terms;
+  }
+
+  // The last rows, (n - j) mod 4 of them in column j, take four columns at a time in two halves.
+  T reduced_last(int64_t i, int64_t j) const {
+    T sum = *at(i, j);
+    for (int64_t k = 0; k < j / 4 * 4; k += 4) {
+      const auto add = [&](int s, T other) { return fma(*at(i, k + s), *at(j, k + s), other); };
+      sum = -add(0, add(2, -sum)) - add(1, *at(i, k + 3) * *at(j, k + 3));
+    }
+    return sum;
+  }
+
+  // What is left of a pivot of L after the squares of its row: eight at a time in a tree of their
+  // own, the others from the last one back.
+  R reduced_pivot(int64_t j) const {
+    R sum = real_part(*at(j, j));
+    int64_t k = 0;
+    for (; k + 8 <= j; k += 8) {
+      T x[8];
+      for (int s = 0; s < 8; ++s) x[s] = *at(j, k + s);
+      if constexpr (Complex<T>) {
+        const auto pair = [](R a, R b) { return fma(a, a, b * b); };
+        R squares = ((pair(x[2].re, x[6].im) + x[4].im * x[4].im) +
+                     (pair(x[1].re, x[5].re) + x[3].re * x[3].re)) +
+                    ((pair(x[1].im, x[5].im) + x[3].im * x[3].im) +
+                     (pair(x[0].re, x[4].re) + x[2].im * x[2].im));
+        for (const R part : {x[0].im, x[7].im, x[6].re}) squares = fma(part, part, squares);
+        sum = sum + fma(-x[7].re, x[7].re, -squares);
+      } else {
+        T squares = x[1] * x[1];
+        for (int s : {0, 2, 3, 4, 5, 6}) squares = fma(x[s], x[s], squares);
+        sum = sum + fma(-x[7], x[7], -squares);
+      }
+    }
+    for (int64_t i = j - 1; i >= k; --i) sum = real_part(subtract(T{sum}, *at(j, i), *at(j, i)));
+    return sum;
+  }
+
+  // Scales column j of a tile of the current panel and subtracts its part from the later ones.
+  void finish_column(int j, V (&x)[width]) const {
+    x[j].v *= factor_[j];
+#pragma GCC unroll 8
+    for (int r = j + 1; r < width; ++r) x[r] = subtract(x[r], x[j], block_[j][r]);
+  }
+
+  // The square of panel p on the diagonal. Returns the number of columns with a positive pivot.
+  int64_t factor_block(int64_t p) {
+    const int64_t columns = std::min<int64_t>(width, n_ - p);
+    for (int j = 0; j < width; ++j) {
+      factor_[j] = 1;
+      for (int i = 0; i < width; ++i)
+        block_[j][i] = j <= i && i < columns ? *at(p + i, p + j) : T{};
+    }
+    V x[width];
+    for (int j = 0; j < width; ++j) x[j] = load<V>(block_[j]);
+    reduce(p, p, x);
+#pragma GCC unroll 8
+    for (int j = 0; j < width; ++j) {
+      if (j == columns) break;
+      store(block_[j], x[j]);
+      R size = real_part(block_[j][j]);
+      if constexpr (!upper && pivot == Pivot::first) size = reduced_pivot(p + j);
+      const bool positive = size > 0;
+      if (positive) size = std::sqrt(size), factor_[j] = 1 / size;
+      store(block_[j], V{x[j].v * factor_[j]});
+      finish_column(j, x);
+      *at(p + j, p + j) = T{size};
+      if (positive || pivot == Pivot::with_the_rest)
+        for (int i = j + 1; i < columns; ++i) *at(p + i, p + j) = block_[j][i];
+      if (!positive) return j;
+    }
+    return columns;
+  }
+
+  int64_t n_;
+  T* a_;
+  int64_t lda_;
+  T block_[width][width];  // columns of the square that was factored last
+  R factor_[width];        // reciprocals of its diagonal
+};
+
+// Orders up to 5, element by element. Element (i, j) of the lower triangle lies at
+// a[i * down + j * right]; with the steps exchanged it is the upper one, whose elements take part
+// in the same products. In double precision a single element beside its pivot is divided.
 template <class T, int64_t n>
 int64_t factor_fixed(std::integral_constant<int64_t, n>, T* a, int64_t down, int64_t right) {
+  constexpr auto subtract = Cholesky<T, Uplo::lower, Pivot::first>::template subtract<T>;
   T x[n][n];
   for (int64_t i = 0; i < n; ++i)
     for (int64_t j = 0; j <= i; ++j) x[i][j] = a[i * down + j * right];
 #pragma GCC unroll 5
   for (int64_t j = 0; j < n; ++j) {
-    Real<T> pivot = real_part(x[j][j]), factor;
-    for (int64_t k = 0; k < j; ++k) pivot = subtract_square(pivot, x[j][k]);
-    if (!take_root(pivot, a[j * (down + right)], factor)) return j + 1;
+    for (int64_t k = 0; k < j; ++k) x[j][j] = subtract(x[j][j], x[j][k], x[j][k]);
+    const Real<T> pivot = real_part(x[j][j]);
+    T& diagonal = a[j * (down + right)] = T{pivot};
+    if (!(pivot > 0)) return j + 1;
+    const Real<T> root = std::sqrt(pivot), factor = 1 / root;
+    diagonal = T{root};
     for (int64_t i = j + 1; i < n; ++i) {
-      for (int64_t k = 0; k < j; ++k)
-        x[i][j] = subtract_product<Pivot::first>(x[i][j], x[i][k], x[j][k]);
-      if constexpr (std::same_as<T, double>)
-        x[i][j] = j == n - 2 ? x[i][j] / a[j * (down + right)] : x[i][j] * factor;
+      for (int64_t k = 0; k < j; ++k) x[i][j] = subtract(x[i][j], x[i][k], x[j][k]);
+      if constexpr (Complex<T>)
+        x[i][j] = {x[i][j].re * factor, x[i][j].im * factor};
       else
-        scale(1, factor, &x[i][j], 1);
+        x[i][j] = std::same_as<T, double> && j == n - 2 ? x[i][j] / root : x[i][j] * factor;
       a[i * down + j * right] = x[i][j];
     }
   }
@@ -288,13 +264,18 @@ int64_t potrf(Uplo uplo, int64_t n, T* a, int64_t lda) {
   const bool upper = uplo == Uplo::upper;
   int64_t info = 0;
   if (n > 5)
-    info = upper ? factor_upper(n, a, lda) : factor_lower<Pivot::first>(n, a, lda);
+    info = upper ? Cholesky<T, Uplo::upper, Pivot::first>(n, a, lda).factor()
+                 : Cholesky<T, Uplo::lower, Pivot::first>(n, a, lda).factor();
   else if (n > 0)
     with_order<1, 5>(n, [&](auto order) {
       if constexpr (fixed_order < decltype(order) >> 0)
         info = factor_fixed(order, a, upper ? lda : 1, upper ? 1 : lda);
     });
   return info;
+}
+template <Uplo uplo, class T>
+int64_t factor_merged(int64_t n, T* a, int64_t lda) {
+  return Cholesky<T, uplo, Pivot::with_the_rest>(n, a, lda).factor();
 }
 
 }  // namespace qel::lapack

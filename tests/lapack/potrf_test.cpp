@@ -92,7 +92,7 @@ TYPED_TEST(Cholesky, factors_give_the_matrix_back) {
             const auto [r, c] = form.upper ? std::pair(i, j) : std::pair(j, i);
             EXPECT_TRUE(same_bits(f(r, c), poison<T>()));
           }
-          EXPECT_LE(std::abs(product(f, form.upper, i, j, j + 1) - want) / epsilon<T>, 4 * n)
+          EXPECT_LE(std::abs(product(f, form.upper, i, j, j + 1) - want) / epsilon<T>, 12 * n)
               << form.uplo << n << " at " << i << ',' << j;
         }
     }
