@@ -22,6 +22,18 @@ inline Real<T> real_part(T x) {
     return x;
 }
 
+template <class T>
+inline T scaled_by(T x, Real<T> factor) {
+  if constexpr (Complex<T>)
+    return {x.re * factor, x.im * factor};
+  else
+    return x * factor;
+}
+template <std::floating_point T>
+inline T fnma(T a, T b, T c) {
+  return fma(-a, b, c);
+}
+
 // Terms of a complex sum that subtracts x * conj(y): real parts are fused in pairs, the products of
 // the imaginary part enter one after the other.
 template <class V>
@@ -72,8 +84,10 @@ class Cholesky {
   // sum - x * conj(y)
   template <class V>
   static V subtract(V sum, V x, T y) {
-    if constexpr (!Complex<T> || pivot == Pivot::with_the_rest)
-      return add_product<!upper>(sum, splat<V>(-conj(y)), x);
+    if constexpr (!Complex<T> && !upper)
+      return fnma(splat<V>(y), x, sum);
+    else if constexpr (!Complex<T> || pivot == Pivot::with_the_rest)
+      return sum - mul(splat<V>(conj(y)), x);
     else if constexpr (upper)
       return add_term<false>(sum, ConjugateProduct<V>{x, splat<V>(y)});
     else
@@ -197,28 +211,35 @@ class Cholesky {
   // The square of panel p on the diagonal. Returns the number of columns with a positive pivot.
   int64_t factor_block(int64_t p) {
     const int64_t columns = std::min<int64_t>(width, n_ - p);
-    for (int j = 0; j < width; ++j) {
-      factor_[j] = 1;
+    T square[width][width];  // by columns
+    for (int j = 0; j < width; ++j)
       for (int i = 0; i < width; ++i)
-        block_[j][i] = j <= i && i < columns ? *at(p + i, p + j) : T{};
+        square[j][i] = j <= i && i < columns ? *at(p + i, p + j) : T{};
+    if (p > 0) {
+      V x[width];
+      for (int j = 0; j < width; ++j) x[j] = load<V>(square[j]);
+      reduce(p, p, x);
+      for (int j = 0; j < width; ++j) store(square[j], x[j]);
     }
-    V x[width];
-    for (int j = 0; j < width; ++j) x[j] = load<V>(block_[j]);
-    reduce(p, p, x);
 #pragma GCC unroll 8
     for (int j = 0; j < width; ++j) {
       if (j == columns) break;
-      store(block_[j], x[j]);
-      R size = real_part(block_[j][j]);
+      factor_[j] = 1;
+      R size = real_part(square[j][j]);
       if constexpr (!upper && pivot == Pivot::first) size = reduced_pivot(p + j);
       const bool positive = size > 0;
       if (positive) size = std::sqrt(size), factor_[j] = 1 / size;
-      store(block_[j], V{x[j].v * factor_[j]});
-      finish_column(j, x);
       *at(p + j, p + j) = T{size};
-      if (positive || pivot == Pivot::with_the_rest)
-        for (int i = j + 1; i < columns; ++i) *at(p + i, p + j) = block_[j][i];
+      for (int i = j + 1; i < width; ++i) {
+        square[j][i] = scaled_by(square[j][i], factor_[j]);
+        if (i < columns && (positive || pivot == Pivot::with_the_rest))
+          *at(p + i, p + j) = square[j][i];
+      }
       if (!positive) return j;
+      for (int i = j + 1; i < width; ++i)
+        for (int k = j + 1; k <= i; ++k)
+          square[k][i] = subtract(square[k][i], square[j][i], square[j][k]);
+      for (int i = j + 1; i < width; ++i) block_[j][i] = square[j][i];
     }
     return columns;
   }
