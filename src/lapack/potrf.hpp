@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "base/options.hpp"
 #include "lapack/common.hpp"
@@ -68,14 +69,10 @@ class Cholesky {
     for (int64_t p = 0; p < n_; p += width) {
       const int64_t done = factor_block(p), failed = p + done < n_ && done < width;
       const int64_t columns = done + (failed && pivot == Pivot::with_the_rest);
-      for (int64_t i = p + width; i < n_ && columns > 0; i += width) {
-        V x[width];
-        load_tile(i, p, x);
-        reduce(i, p, x);
-#pragma GCC unroll 8
-        for (int j = 0; j < width; ++j) finish_column(j, x);
-        store_tile(i, p, x, columns);
-      }
+      int64_t i = columns > 0 ? p + width : n_;
+      for (; i + tiles * width <= n_; i += tiles * width) finish_rows<tiles, true>(i, p, columns);
+      for (; i + width <= n_; i += width) finish_rows<1, true>(i, p, columns);
+      if (i < n_) finish_rows<1, false>(i, p, columns);
       if (failed) return p + done + 1;
     }
     return 0;
@@ -97,20 +94,22 @@ class Cholesky {
  private:
   using V = Vec<T>;
   using R = Real<T>;
-  static constexpr int width = V::lanes;
   static constexpr bool upper = uplo == Uplo::upper;
+  static constexpr int width = V::lanes;
+  static constexpr int tiles = std::same_as<R, double> && !upper ? 2 : 1;  // at a time
 
   T* at(int64_t i, int64_t j) const { return upper ? a_ + i * lda_ + j : a_ + i + j * lda_; }
 
   // The panel from column j on, in the rows from i on: a vector for each column. Rows behind the
   // last are copies of another.
-  void load_tile(int64_t i, int64_t j, V (&x)[width]) const {
+  template <bool whole, int columns>
+  void load_tile(int64_t i, int64_t j, V (&x)[columns]) const {
     const int64_t rows = n_ - i;
-    for (int s = 0; s < width; ++s)
+    for (int s = 0; s < columns; ++s)
       if constexpr (upper)
         x[s] = load<V>(at(std::min(i + s, n_ - 1), j));
       else
-        x[s] = rows < width ? load_repeated<V>(at(i, j + s), rows) : load<V>(at(i, j + s));
+        x[s] = whole ? load<V>(at(i, j + s)) : load_repeated<V>(at(i, j + s), rows);
     if constexpr (upper) transpose(x);
   }
   void store_tile(int64_t i, int64_t j, V (&x)[width], int64_t columns) const {
@@ -120,26 +119,47 @@ class Cholesky {
       store_partial(upper ? at(i + s, j) : at(i, j + s), x[s], upper ? columns : rows);
   }
 
-  // Subtracts from a tile of panel p what the columns before the panel contribute.
-  void reduce(int64_t i, int64_t p, V (&x)[width]) const {
+  template <int tiles, bool whole>
+  void finish_rows(int64_t i, int64_t p, int64_t columns) const {
+    V x[tiles][width];
+    for (int t = 0; t < tiles; ++t) load_tile<whole>(i + t * width, p, x[t]);
+    reduce<whole>(i, p, x);
+    for (int t = 0; t < tiles; ++t) {
+#pragma GCC unroll 8
+      for (int j = 0; j < width; ++j) finish_column(j, x[t]);
+      store_tile(i + t * width, p, x[t], columns);
+    }
+  }
+
+  // Subtracts from tiles of panel p what the columns before the panel contribute.
+  template <bool whole, int tiles>
+  void reduce(int64_t i, int64_t p, V (&x)[tiles][width]) const {
     int64_t k = 0;
-    if constexpr (upper && pivot == Pivot::first) k = reduce_by_dots(i, p, x);
+    if constexpr (upper && pivot == Pivot::first)
+      for (int t = 0; t < tiles; ++t) k = reduce_by_dots(i + t * width, p, x[t]);
     const T* row[width];
     for (int r = 0; r < width; ++r) row[r] = at(std::min(p + r, n_ - 1), 0);
-    for (; k < p; k += width) {
-      V other[width];
-      load_tile(i, k, other);
+    V sum[tiles][width];  // a reference would keep it in memory
+    std::memcpy(&sum, &x, sizeof x);
+    constexpr int step = upper ? width : 1;
+    for (; k < p; k += step) {
+      V other[tiles][step];
+      for (int t = 0; t < tiles; ++t) load_tile<whole>(i + t * width, k, other[t]);
 #pragma GCC unroll 8
-      for (int s = 0; s < width; ++s)
+      for (int s = 0; s < step; ++s)
 #pragma GCC unroll 8
         for (int r = 0; r < width; ++r)
-          x[r] = subtract(x[r], other[s], row[r][(k + s) * (upper ? 1 : lda_)]);
+#pragma GCC unroll 8
+          for (int t = 0; t < tiles; ++t)
+            sum[t][r] = subtract(sum[t][r], other[t][s], row[r][(k + s) * (upper ? 1 : lda_)]);
     }
+    std::memcpy(&x, &sum, sizeof x);
     if constexpr (std::same_as<T, double> && !upper && pivot == Pivot::with_the_rest)
-      for (int64_t l = std::max<int64_t>(0, n_ - 3 - i); l < std::min<int64_t>(width, n_ - i); ++l)
+      for (int64_t l = std::max<int64_t>(0, n_ - 3 - i);
+           l < std::min<int64_t>(tiles * width, n_ - i); ++l)
         for (int r = 0; r < width; ++r)
           if (i + l >= p + r && i + l >= n_ - (n_ - p - r) % 4)
-            x[r].v[l] = reduced_last(i + l, p + r);
+            x[l / width][r].v[l % width] = reduced_last(i + l, p + r);
   }
 
   // Rows of U are dot products of its columns, summed by lanes as far as these go.
@@ -216,10 +236,10 @@ class Cholesky {
       for (int i = 0; i < width; ++i)
         square[j][i] = j <= i && i < columns ? *at(p + i, p + j) : T{};
     if (p > 0) {
-      V x[width];
-      for (int j = 0; j < width; ++j) x[j] = load<V>(square[j]);
-      reduce(p, p, x);
-      for (int j = 0; j < width; ++j) store(square[j], x[j]);
+      V x[1][width];
+      for (int j = 0; j < width; ++j) x[0][j] = load<V>(square[j]);
+      columns == width ? reduce<true>(p, p, x) : reduce<false>(p, p, x);
+      for (int j = 0; j < width; ++j) store(square[j], x[0][j]);
     }
 #pragma GCC unroll 8
     for (int j = 0; j < width; ++j) {
