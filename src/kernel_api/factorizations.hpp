@@ -14,3 +14,13 @@
 QEL_FOR_SDCZ(POTRF)
 #undef POTRF
 #undef CHOLESKY
+
+// Neither reads uplo; info is to be 0 before the call.
+#define SYTRF(name, R)                                                                           \
+  QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##name, const char* uplo, const int64_t* n, R* a, \
+                      const int64_t* lda, int64_t* ipiv, int64_t* info)
+SYTRF(ssytrf_u_small, float)
+SYTRF(ssytrf_l_small, float)
+SYTRF(dsytrf_u_small, double)
+SYTRF(dsytrf_l_small, double)
+#undef SYTRF
