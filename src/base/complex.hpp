@@ -14,6 +14,12 @@ constexpr T fma(T a, T b, T c) {
   return __builtin_fmal(a, b, c);
 }
 
+// c - a * b, one rounding
+template <std::floating_point T>
+constexpr T fnma(T a, T b, T c) {
+  return fma(-a, b, c);
+}
+
 template <Complex T>
 constexpr T operator+(T a, T b) {
   return {a.re + b.re, a.im + b.im};
