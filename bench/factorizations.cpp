@@ -51,5 +51,20 @@ POTRF(cpotrf_u_small, ComplexFloat, U)
 POTRF(spotrf_small, float, U)
 POTRF(spotrf_small, float, L)
 
+// With a zero diagonal, so that columns are exchanged and blocks of both orders occur.
+#define SYTRF(name, R)                                              \
+  void name(benchmark::State& state) {                              \
+    std::vector<int64_t> ipiv(state.range(0));                      \
+    factors<R>(state, 1. / 6, [&](int64_t n, R* a) {                \
+      int64_t info = 0;                                             \
+      for (int64_t i = 0; i < n; ++i) a[i * (n + 1)] = 0;           \
+      qel_lapack_ps_avx2_##name("", &n, a, &n, ipiv.data(), &info); \
+    });                                                             \
+  }                                                                 \
+  BENCHMARK(name)->Apply(orders);
+SYTRF(dsytrf_u_small, double)
+SYTRF(dsytrf_l_small, double)
+SYTRF(ssytrf_l_small, float)
+
 }  // namespace
 }  // namespace qel::bench

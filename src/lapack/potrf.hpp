@@ -30,10 +30,6 @@ inline T scaled_by(T x, Real<T> factor) {
   else
     return x * factor;
 }
-template <std::floating_point T>
-inline T fnma(T a, T b, T c) {
-  return fma(-a, b, c);
-}
 
 // Terms of a complex sum that subtracts x * conj(y): real parts are fused in pairs, the products of
 // the imaginary part enter one after the other.

@@ -100,23 +100,11 @@ class SymmetricPivoting {
     std::swap(at(i, i), at(p, p));
   }
 
-  // Rows of column j that a step changes: from the diagonal on.
-  Range changed(int64_t j) const { return upper ? Range{0, j + 1} : Range{j, n_}; }
-
   void eliminate(int64_t k) const {
-    // Whole panels of the upper triangle scale the other factor above their squares.
-    constexpr int64_t panel = sizeof(R) == 8 ? 8 : 4;
     const R inverse = 1 / at(k, k);
-    const Range rest = beyond(k);
-    R* const x = column(k);
-    for (int64_t j = rest.first; j < rest.last; ++j) {
-      Range rows = changed(j);
-      if (upper && j < k / panel * panel)
-        for (const int64_t square = j / panel * panel; rows.first < square; ++rows.first)
-          at(rows.first, j) = fma(-x[j], inverse * x[rows.first], at(rows.first, j));
-      subtract_scaled(rows.size(), inverse * x[j], x + rows.first, column(j) + rows.first);
-    }
-    for (int64_t i = rest.first; i < rest.last; ++i) x[i] *= inverse;
+    R* const source[] = {column(k)};
+    subtract(beyond(k), source, inverse,
+             [&](int64_t j, R* factor) { *factor = inverse * source[0][j]; });
   }
 
   // The same for the block of columns p and q = p + 1.
@@ -124,18 +112,80 @@ class SymmetricPivoting {
     const R beside = upper ? at(p, q) : at(q, p);
     const R first = at(q, q) / beside, second = at(p, p) / beside;
     const R inverse = 1 / fma(at(p, p), first, -beside);
-    const Range rest = beyond(upper ? p : q);
-    R *const x = column(p), *const y = column(q);
-    for (int64_t step = 0; step < rest.size(); ++step) {
-      const int64_t j = upper ? rest.last - 1 - step : rest.first + step;
-      const R from_x = inverse * fma(x[j], first, -y[j]),
-              from_y = inverse * fma(y[j], second, -x[j]);
-      const Range rows = changed(j);
-      subtract_scaled(rows.size(), from_x, x + rows.first, column(j) + rows.first);
-      subtract_scaled(rows.size(), from_y, y + rows.first, column(j) + rows.first);
-      x[j] = from_x;
-      y[j] = from_y;
+    R* const source[] = {column(p), column(q)};
+    subtract(beyond(upper ? p : q), source, inverse, [&](int64_t j, R* factor) {
+      const R x = source[0][j], y = source[1][j];
+      factor[0] = inverse * fma(x, first, -y);
+      factor[1] = inverse * fma(y, second, -x);
+    });
+  }
+
+  // Subtracts the products of the source columns with the factors from all columns of `rest`, and
+  // leaves the factors in their place. Four columns go together.
+  template <int sources, class Factors>
+  void subtract(Range rest, R* const (&source)[sources], R inverse, const Factors& factors) const {
+    constexpr int group = 4;
+    // Whole panels of the upper triangle scale the other factor above their squares.
+    constexpr int64_t panel = sizeof(R) == 8 ? 8 : 4;
+    const int64_t in_panels = upper && sources == 1 ? rest.size() / panel * panel : 0;
+    const auto update = [&]<int columns>(std::integral_constant<int, columns>, int64_t j) {
+      R* target[columns];
+      R factor[columns][sources];
+#pragma GCC unroll 4
+      for (int c = 0; c < columns; ++c) target[c] = column(j + c), factors(j + c, factor[c]);
+#pragma GCC unroll 4
+      for (int c = 0; c < columns; ++c)
+#pragma GCC unroll 4
+        for (int i = upper ? 0 : c; i < (upper ? c + 1 : columns); ++i)
+          for (int s = 0; s < sources; ++s)
+            target[c][j + i] = fnma(factor[c][s], source[s][j + i], target[c][j + i]);
+      Range rows = upper ? Range{0, j} : Range{j + columns, n_};
+      if (j < in_panels) {
+        rows.first = j / panel * panel;
+        for_rows({0, rows.first}, [&]<class V>(int64_t i) {
+          const V scaled = splat<V>(inverse) * load<V>(source[0] + i);
+#pragma GCC unroll 4
+          for (int c = 0; c < columns; ++c)
+            store(target[c] + i, fnma(splat<V>(source[0][j + c]), scaled, load<V>(target[c] + i)));
+        });
+      }
+      for_rows(rows, [&]<class V>(int64_t i) {
+        V x[sources], sum[columns];
+        for (int s = 0; s < sources; ++s) x[s] = load<V>(source[s] + i);
+#pragma GCC unroll 4
+        for (int c = 0; c < columns; ++c) {
+          sum[c] = load<V>(target[c] + i);
+          for (int s = 0; s < sources; ++s) sum[c] = fnma(splat<V>(factor[c][s]), x[s], sum[c]);
+        }
+#pragma GCC unroll 4
+        for (int c = 0; c < columns; ++c) store(target[c] + i, sum[c]);
+      });
+#pragma GCC unroll 4
+      for (int c = 0; c < columns; ++c)
+        for (int s = 0; s < sources; ++s) source[s][j + c] = factor[c][s];
+    };
+    constexpr std::integral_constant<int, group> together;
+    constexpr std::integral_constant<int, 1> alone;
+    const int64_t whole = rest.size() / group * group;
+    if (upper) {
+      for (int64_t j = rest.last; j-- > whole;) update(alone, j);
+      for (int64_t j = whole; (j -= group) >= 0;) update(together, j);
+    } else {
+      for (int64_t j = 0; j < whole; j += group) update(together, rest.first + j);
+      for (int64_t j = rest.first + whole; j < rest.last; ++j) update(alone, j);
     }
+  }
+
+  template <class Work>
+  static void for_rows(Range rows, const Work& work) {
+    constexpr int lanes = Vec<R>::lanes;
+    int64_t i = rows.first;
+    for (; i + lanes <= rows.last; i += lanes) work.template operator()<Vec<R>>(i);
+    if (i + lanes / 2 <= rows.last) {
+      work.template operator()<Vec<R, lanes / 2>>(i);
+      i += lanes / 2;
+    }
+    for (; i < rows.last; ++i) work.template operator()<R>(i);
   }
 
   int64_t n_;
