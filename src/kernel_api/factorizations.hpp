@@ -24,3 +24,11 @@ SYTRF(ssytrf_l_small, float)
 SYTRF(dsytrf_u_small, double)
 SYTRF(dsytrf_l_small, double)
 #undef SYTRF
+
+// lwork = -1 asks for the size of work, which is answered in work[0].
+#define GEQRF(p, T)                                                                \
+  QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##p##geqrf_small, const int64_t* m, \
+                      const int64_t* n, T* a, const int64_t* lda, T* tau, T* work, \
+                      const int64_t* lwork, int64_t* info)
+QEL_FOR_SDCZ(GEQRF)
+#undef GEQRF

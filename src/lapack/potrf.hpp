@@ -37,17 +37,10 @@ template <class V>
 struct ConjugateProduct {
   V x, y;
 };
-template <bool, Complex T>
-inline T add_term(T sum, ConjugateProduct<T> f) {
-  return {sum.re - fma(f.x.im, f.y.im, f.x.re * f.y.re),
-          f.x.re * f.y.im - (f.x.im * f.y.re - sum.im)};
-}
-template <bool, Complex T, int N>
-inline Vec<T, N> add_term(Vec<T, N> sum, ConjugateProduct<Vec<T, N>> f) {
-  using V = Vec<T, N>;
-  const V re = {f.x.v * real_parts(f.y).v}, x = swap_parts(f.x), im = imaginary_parts(f.y);
-  const auto real_lanes = splat<V>(T{1, 0}).v == 1;
-  return {real_lanes ? (sum - fma(x, im, re)).v : x.v * im.v - (re - sum).v};
+template <bool, class V>
+inline V add_term(V sum, ConjugateProduct<V> f) {
+  const V re = multiply_parts(f.x, real_parts(f.y)), x = swap_parts(f.x), im = imaginary_parts(f.y);
+  return join_parts(sum - fma(x, im, re), multiply_parts(x, im) - (re - sum));
 }
 
 // Whether the diagonal element is reduced and tested ahead of its row or column, which a failure
