@@ -13,6 +13,11 @@ constexpr T fma(T a, T b, T c) {
   if constexpr (std::same_as<T, double>) return __builtin_fma(a, b, c);
   return __builtin_fmal(a, b, c);
 }
+// c - a * b, one rounding.
+template <std::floating_point T>
+constexpr T fnma(T a, T b, T c) {
+  return fma(-a, b, c);
+}
 
 template <Complex T>
 constexpr T operator+(T a, T b) {

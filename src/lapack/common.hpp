@@ -135,4 +135,23 @@ inline void lascl(R from, R to, Multiply multiply) {
   }
 }
 
+// Complex elements part by part: for sums whose real and imaginary parts are rounded in their own
+// ways.
+template <Complex T>
+constexpr T multiply_parts(T a, T b) {
+  return {a.re * b.re, a.im * b.im};
+}
+template <Complex T, int N>
+inline Vec<T, N> multiply_parts(Vec<T, N> a, Vec<T, N> b) {
+  return {a.v * b.v};
+}
+template <Complex T>
+constexpr T join_parts(T real, T imaginary) {
+  return {real.re, imaginary.im};
+}
+template <Complex T, int N>
+inline Vec<T, N> join_parts(Vec<T, N> real, Vec<T, N> imaginary) {
+  return select(splat<Vec<T, N>>(T{1, 0}).v == 1, real, imaginary);
+}
+
 }  // namespace qel::lapack

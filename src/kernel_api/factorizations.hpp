@@ -1,0 +1,34 @@
+#pragma once
+
+// Factorisations of single small matrices, in the argument order of the LAPACK routines. Everything
+// goes by address; matrices are column-major.
+
+#include "kernel_api/function.hpp"
+
+// The names with a triangle do not read uplo, and write info only when they fail.
+#define CHOLESKY(name, T)                                                                        \
+  QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##name, const char* uplo, const int64_t* n, T* a, \
+                      const int64_t* lda, int64_t* info)
+#define POTRF(p, T) \
+  CHOLESKY(p##potrf_small, T) CHOLESKY(p##potrf_u_small, T) CHOLESKY(p##potrf_l_small, T)
+QEL_FOR_SDCZ(POTRF)
+#undef POTRF
+#undef CHOLESKY
+
+// Neither reads uplo; info is to be 0 before the call.
+#define SYTRF(name, R)                                                                           \
+  QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##name, const char* uplo, const int64_t* n, R* a, \
+                      const int64_t* lda, int64_t* ipiv, int64_t* info)
+SYTRF(ssytrf_u_small, float)
+SYTRF(ssytrf_l_small, float)
+SYTRF(dsytrf_u_small, double)
+SYTRF(dsytrf_l_small, double)
+#undef SYTRF
+
+// lwork = -1 asks for the size of work, which is answered in work[0].
+#define GEQRF(p, T)                                                                \
+  QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##p##geqrf_small, const int64_t* m, \
+                      const int64_t* n, T* a, const int64_t* lda, T* tau, T* work, \
+                      const int64_t* lwork, int64_t* info)
+QEL_FOR_SDCZ(GEQRF)
+#undef GEQRF

@@ -1,0 +1,215 @@
+#pragma once
+
+// QR factorisations of small matrices by elementary reflectors H = I - tau * v * v^H, v(0) = 1, one
+// column at a time.
+
+#include <algorithm>
+#include <cmath>
+
+#include "lapack/common.hpp"
+#include "simd/lane_sum.hpp"
+#include "simd/transpose.hpp"
+
+namespace qel::lapack {
+
+// The two-norm of n numbers in their order, relative to the largest one so far.
+template <bool fused, class R>
+inline R scaled_norm(int64_t n, const R* x) {
+  R scale = 0, squares = 1;
+  for (int64_t i = 0; i < n; ++i) {
+    const R size = std::fabs(x[i]);
+    if (size == 0) continue;
+    const bool larger = size > scale;
+    const R ratio = larger ? scale / size : size / scale;
+    if (larger)
+      squares = fused ? fma(ratio * ratio, squares, R{1}) : 1 + squares * ratio * ratio,
+      scale = size;
+    else
+      squares = fused ? fma(ratio, ratio, squares) : squares + ratio * ratio;
+  }
+  return std::sqrt(squares) * scale;
+}
+
+// The diagonal element that a column of such a norm leaves: opposite in sign to alpha.
+template <std::floating_point T>
+inline T reflected(T alpha, T norm) {
+  const T a = std::fabs(alpha), large = a > norm ? a : norm, small = a > norm ? norm : a;
+  const T ratio = small / large;
+  const T squares = std::same_as<T, float> ? 1 + ratio * ratio : fma(ratio, ratio, T{1});
+  return std::copysign(small == 0 ? large : large * std::sqrt(squares), alpha < 0 ? T{1} : T{-1});
+}
+template <Complex T>
+inline Real<T> reflected(T alpha, Real<T> norm) {
+  using R = Real<T>;
+  const R large = std::max({std::fabs(alpha.re), std::fabs(alpha.im), norm});
+  const auto square = [&](R part) { return part / large * (part / large); };
+  const R length = large * std::sqrt(square(alpha.re) + square(alpha.im) + square(norm));
+  return alpha.re < 0 ? length : -length;
+}
+
+// Turns alpha and the n elements of x behind it into beta and the rest of v. Returns tau; 0 leaves
+// all as it was.
+template <class T>
+inline T make_reflector(int64_t n, T& alpha, T* x, bool divide) {
+  using R = Real<T>;
+  constexpr R floor = lamch<R>::safmin / lamch<R>::eps;
+  const auto norm = [&] {
+    constexpr int parts = sizeof(T) / sizeof(R);
+    return scaled_norm<!std::same_as<T, float>>(n * parts, reinterpret_cast<const R*>(x));
+  };
+  const auto enlarge = [](T y) {
+    if constexpr (Complex<T>)
+      return T{y.re * (1 / floor), y.im * (1 / floor)};
+    else
+      return y * (1 / floor);
+  };
+  const R size = norm();
+  bool real = true;
+  if constexpr (Complex<T>) real = alpha.im == 0;
+  if (size == 0 && real) return T{};
+  R beta = reflected(alpha, size), unit = 1;
+  if (std::fabs(beta) < floor) {  // one step is enough: no square of the floor is a number
+    for (int64_t i = 0; i < n; ++i) x[i] = enlarge(x[i]);
+    alpha = enlarge(alpha);
+    beta = reflected(alpha, norm());
+    unit = floor;
+  }
+  T tau;
+  if constexpr (Complex<T>) {
+    const R inverse = 1 / beta;
+    tau = {(beta - alpha.re) * inverse, -alpha.im * inverse};
+  } else {
+    tau = (beta - alpha) / beta;
+  }
+  const Divisor<T> divisor(alpha - T{beta}, Tie::real);
+  const T factor = divisor.reciprocal();
+  for (int64_t i = 0; i < n; ++i) x[i] = divide ? divisor.quotient(x[i]) : mul(factor, x[i]);
+  alpha = T{beta * unit};
+  return tau;
+}
+
+// How the real part of conj(b) * v enters its sum: both products fused with it, one fused with the
+// other and then added, or both rounded and added in turn.
+enum class Fusion { full, half, none };
+
+template <Fusion fusion, class V>
+struct ConjugateTerm {
+  V v, b;
+};
+template <bool, Fusion fusion, class V>
+inline V add_term(V sum, ConjugateTerm<fusion, V> f) {
+  const V re = real_parts(f.b), im = imaginary_parts(f.b), v = swap_parts(f.v);
+  const V by_im = multiply_parts(im, v), imaginary = sum + fma(re, f.v, -by_im);
+  if constexpr (fusion == Fusion::full)
+    return join_parts(fma(im, v, fma(re, f.v, sum)), imaginary);
+  else if constexpr (fusion == Fusion::half)
+    return join_parts(sum + fma(re, f.v, by_im), imaginary);
+  else
+    return join_parts(sum + multiply_parts(re, f.v) + by_im, imaginary);
+}
+
+// B = H^H * B for a few columns of n rows.
+template <int columns, bool fixed, Fusion whole, Fusion rest, class T>
+inline void apply_reflector(int64_t n, const T* v, T tau, T* b, int64_t lda) {
+  constexpr int lanes = Vec<T>::lanes, groups = Complex<T> && !fixed ? 2 : 1;
+  constexpr SumPlan order =
+      plan({groups, lanes, groups * lanes, whole == Fusion::full ? fused : separate});
+  const bool fused_last = !Complex<T> && rest == Fusion::full;
+  T factor[columns] = {};
+  lane_sums<order>(n - fused_last, factor, [&]<class V>(int64_t i, int c) {
+    const V x = load<V>(v + i), y = load<V>(b + c * lda + i);
+    if constexpr (Complex<T>)
+      return ConjugateTerm < qel::lanes<V> == 1 ? rest : whole, V > {x, y};
+    else
+      return Factors<V>{x, y};
+  });
+  for (int c = 0; c < columns; ++c)
+    if constexpr (Complex<T>) {
+      const T w = factor[c];
+      factor[c] = {fma(w.im, tau.im, -(tau.re * w.re)), fma(tau.re, w.im, tau.im * w.re)};
+    } else {
+      if (fused_last) factor[c] = fma(v[n - 1], b[c * lda + n - 1], factor[c]);
+      factor[c] = -(tau * factor[c]);
+    }
+  const auto add = [&]<class V>(int64_t i) {
+    const V x = load<V>(v + i);
+    for (int c = 0; c < columns; ++c) {
+      T* const target = b + c * lda + i;
+      const V y = load<V>(target);
+      if constexpr (Complex<T>)
+        store(target, fma(imaginary_parts(x), splat<V>(T{-factor[c].im, factor[c].re}),
+                          fma(real_parts(x), splat<V>(factor[c]), y)));
+      else
+        store(target, fma(x, splat<V>(factor[c]), y));
+    }
+  };
+  int64_t i = 0;
+  for (; i + lanes <= n; i += lanes) add.template operator()<Vec<T>>(i);
+  for (; i < n; ++i) add.template operator()<T>(i);
+}
+
+// Single precision adds up the rows in their order, for as many columns as a vector has lanes, and
+// rounds every product.
+inline void apply_in_order(int64_t n, int64_t columns, const float* v, float tau, float* b,
+                           int64_t lda) {
+  using V = Vec<float>;
+  constexpr int lanes = V::lanes;
+  float* column[lanes];
+  for (int l = 0; l < lanes; ++l) column[l] = b + std::min<int64_t>(l, columns - 1) * lda;
+  V sum{};
+  int64_t i = 0;
+  for (; i + lanes <= n; i += lanes) {
+    V x[lanes];
+    for (int l = 0; l < lanes; ++l) x[l] = load<V>(column[l] + i);
+    transpose(x);
+    for (int l = 0; l < lanes; ++l) sum += splat<V>(v[i + l]) * x[l];
+  }
+  for (; i < n; ++i) {
+    V x;
+    for (int l = 0; l < lanes; ++l) x.v[l] = column[l][i];
+    sum += splat<V>(v[i]) * x;
+  }
+  const V factor = splat<V>(tau) * sum;
+  for (int l = 0; l < std::min<int64_t>(lanes, columns); ++l)
+    for (i = 0; i < n; ++i) column[l][i] -= v[i] * factor[l];
+}
+
+template <class T, class Rows, class Columns>
+[[gnu::always_inline]] inline void qr(Rows m, Columns n, T* a, int64_t lda, T* tau) {
+  constexpr int64_t order = fixed_order<Columns>;
+  const int64_t steps = std::min<int64_t>(m, n);
+#pragma GCC unroll 5
+  for (int64_t j = 0; j < steps; ++j) {
+    T* const v = a + j * (lda + 1);
+    const int64_t rows = m - j, columns = n - j - 1;
+    tau[j] = make_reflector(rows - 1, v[0], v + 1,
+                            std::same_as<T, float> || (!Complex<T> && order == 2));
+    if (is_zero(tau[j])) continue;
+    const T diagonal = std::exchange(v[0], T{1});
+    T* b = v + lda;
+    int64_t c = 0;
+    if constexpr (std::same_as<T, float>) {
+      for (; c < columns; c += 8) apply_in_order(rows, columns - c, v, tau[j], b + c * lda, lda);
+    } else if constexpr (order > 0) {
+      using enum Fusion;
+      const bool all = Complex<T> ? rows == order || order == 3 : rows == order && order % 2;
+      for (; c < columns; ++c)
+        if (all)
+          apply_reflector<1, true, Complex<T> ? full : none, full>(rows, v, tau[j], b + c * lda,
+                                                                   lda);
+        else
+          apply_reflector<1, true, none, none>(rows, v, tau[j], b + c * lda, lda);
+    } else {
+      using enum Fusion;
+      for (; c + 8 <= columns; c += 8)
+        apply_reflector<8, false, full, half>(rows, v, tau[j], b + c * lda, lda);
+      for (; c + 2 <= columns; c += 2)
+        apply_reflector<2, false, none, none>(rows, v, tau[j], b + c * lda, lda);
+      for (; c < columns; ++c)
+        apply_reflector<1, false, none, none>(rows, v, tau[j], b + c * lda, lda);
+    }
+    v[0] = diagonal;
+  }
+}
+
+}  // namespace qel::lapack

@@ -1,0 +1,311 @@
+#pragma once
+
+// Cholesky factorisations of small Hermitian matrices: A = U^H * U or A = L * L^H, in the triangle
+// that holds A. A pivot that is not positive ends the work; the result names its column, counted
+// from 1.
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "base/options.hpp"
+#include "lapack/common.hpp"
+#include "simd/lane_sum.hpp"
+#include "simd/transpose.hpp"
+
+namespace qel::lapack {
+
+template <class T>
+inline Real<T> real_part(T x) {
+  if constexpr (Complex<T>)
+    return x.re;
+  else
+    return x;
+}
+
+template <class T>
+inline T scaled_by(T x, Real<T> factor) {
+  if constexpr (Complex<T>)
+    return {x.re * factor, x.im * factor};
+  else
+    return x * factor;
+}
+
+// Terms of a complex sum that subtracts x * conj(y): real parts are fused in pairs, the products of
+// the imaginary part enter one after the other.
+template <class V>
+struct ConjugateProduct {
+  V x, y;
+};
+template <bool, class V>
+inline V add_term(V sum, ConjugateProduct<V> f) {
+  const V re = multiply_parts(f.x, real_parts(f.y)), x = swap_parts(f.x), im = imaginary_parts(f.y);
+  return join_parts(sum - fma(x, im, re), multiply_parts(x, im) - (re - sum));
+}
+
+// Whether the diagonal element is reduced and tested ahead of its row or column, which a failure
+// then leaves as it was, or together with it.
+enum class Pivot { first, with_the_rest };
+
+// Works on panels as wide as a vector: columns of L, or rows of U, which is addressed as L. Every
+// element takes the contributions of the columns before its own in their order.
+template <class T, Uplo uplo, Pivot pivot>
+class Cholesky {
+ public:
+  Cholesky(int64_t n, T* a, int64_t lda) : n_(n), a_(a), lda_(lda) {}
+
+  int64_t factor() {
+    for (int64_t p = 0; p < n_; p += width) {
+      const int64_t done = factor_block(p), failed = p + done < n_ && done < width;
+      const int64_t columns = done + (failed && pivot == Pivot::with_the_rest);
+      int64_t i = columns > 0 ? p + width : n_;
+      for (; i + tiles * width <= n_; i += tiles * width) finish_rows<tiles, true>(i, p, columns);
+      for (; i + width <= n_; i += width) finish_rows<1, true>(i, p, columns);
+      if (i < n_) finish_rows<1, false>(i, p, columns);
+      if (failed) return p + done + 1;
+    }
+    return 0;
+  }
+
+  // sum - x * conj(y)
+  template <class V>
+  static V subtract(V sum, V x, T y) {
+    if constexpr (!Complex<T> && !upper)
+      return fnma(splat<V>(y), x, sum);
+    else if constexpr (!Complex<T> || pivot == Pivot::with_the_rest)
+      return sum - mul(splat<V>(conj(y)), x);
+    else if constexpr (upper)
+      return add_term<false>(sum, ConjugateProduct<V>{x, splat<V>(y)});
+    else
+      return sum - conj(mul(splat<V>(T{y.im, -y.re}), swap_parts(x)));
+  }
+
+ private:
+  using V = Vec<T>;
+  using R = Real<T>;
+  static constexpr bool upper = uplo == Uplo::upper;
+  static constexpr int width = V::lanes;
+  static constexpr int tiles = std::same_as<R, double> && !upper ? 2 : 1;  // at a time
+
+  T* at(int64_t i, int64_t j) const { return upper ? a_ + i * lda_ + j : a_ + i + j * lda_; }
+
+  // The panel from column j on, in the rows from i on: a vector for each column. Rows behind the
+  // last are copies of another.
+  template <bool whole, int columns>
+  void load_tile(int64_t i, int64_t j, V (&x)[columns]) const {
+    const int64_t rows = n_ - i;
+    for (int s = 0; s < columns; ++s)
+      if constexpr (upper)
+        x[s] = load<V>(at(std::min(i + s, n_ - 1), j));
+      else
+        x[s] = whole ? load<V>(at(i, j + s)) : load_repeated<V>(at(i, j + s), rows);
+    if constexpr (upper) transpose(x);
+  }
+  void store_tile(int64_t i, int64_t j, V (&x)[width], int64_t columns) const {
+    const int64_t rows = std::min<int64_t>(width, n_ - i);
+    if constexpr (upper) transpose(x);
+    for (int s = 0; s < (upper ? rows : columns); ++s)
+      store_partial(upper ? at(i + s, j) : at(i, j + s), x[s], upper ? columns : rows);
+  }
+
+  template <int tiles, bool whole>
+  void finish_rows(int64_t i, int64_t p, int64_t columns) const {
+    V x[tiles][width];
+    for (int t = 0; t < tiles; ++t) load_tile<whole>(i + t * width, p, x[t]);
+    reduce<whole>(i, p, x);
+    for (int t = 0; t < tiles; ++t) {
+#pragma GCC unroll 8
+      for (int j = 0; j < width; ++j) finish_column(j, x[t]);
+      store_tile(i + t * width, p, x[t], columns);
+    }
+  }
+
+  // Subtracts from tiles of panel p what the columns before the panel contribute.
+  template <bool whole, int tiles>
+  void reduce(int64_t i, int64_t p, V (&x)[tiles][width]) const {
+    int64_t k = 0;
+    if constexpr (upper && pivot == Pivot::first)
+      for (int t = 0; t < tiles; ++t) k = reduce_by_dots(i + t * width, p, x[t]);
+    const T* row[width];
+    for (int r = 0; r < width; ++r) row[r] = at(std::min(p + r, n_ - 1), 0);
+    V sum[tiles][width];  // a reference would keep it in memory
+    std::memcpy(&sum, &x, sizeof x);
+    constexpr int step = upper ? width : 1;
+    for (; k < p; k += step) {
+      V other[tiles][step];
+      for (int t = 0; t < tiles; ++t) load_tile<whole>(i + t * width, k, other[t]);
+#pragma GCC unroll 8
+      for (int s = 0; s < step; ++s)
+#pragma GCC unroll 8
+        for (int r = 0; r < width; ++r)
+#pragma GCC unroll 8
+          for (int t = 0; t < tiles; ++t)
+            sum[t][r] = subtract(sum[t][r], other[t][s], row[r][(k + s) * (upper ? 1 : lda_)]);
+    }
+    std::memcpy(&x, &sum, sizeof x);
+    if constexpr (std::same_as<T, double> && !upper && pivot == Pivot::with_the_rest)
+      for (int64_t l = std::max<int64_t>(0, n_ - 3 - i);
+           l < std::min<int64_t>(tiles * width, n_ - i); ++l)
+        for (int r = 0; r < width; ++r)
+          if (i + l >= p + r && i + l >= n_ - (n_ - p - r) % 4)
+            x[l / width][r].v[l % width] = reduced_last(i + l, p + r);
+  }
+
+  // Rows of U are dot products of its columns, summed by lanes as far as these go.
+  int64_t reduce_by_dots(int64_t i, int64_t p, V (&x)[width]) const {
+    constexpr int step = Complex<T> ? 2 * width : width;
+    const int64_t terms = p / step * step;
+    if (terms == 0) return 0;
+    T sums[width][width];
+    for (int s = 0; s < width; ++s) {
+      const T* const column = at(std::min(i + s, n_ - 1), 0);
+      T sum[width] = {};
+      lane_sums<plan({step / width, width, step, separate})>(
+          terms, sum, [&]<class W>(int64_t k, int r) {
+            const W x = load<W>(column + k), y = load<W>(at(std::min(p + r, n_ - 1), k));
+            if constexpr (Complex<T>)
+              return ConjugateProduct<W>{x, y};
+            else
+              return Factors<W>{-x, y};
+          });
+      for (int r = 0; r < width; ++r) sums[r][s] = sum[r];
+    }
+    for (int r = 0; r < width; ++r) x[r] = x[r] + load<V>(sums[r]);
+    return terms;
+  }
+
+  // The last rows, (n - j) mod 4 of them in column j, take four columns at a time in two halves.
+  T reduced_last(int64_t i, int64_t j) const {
+    T sum = *at(i, j);
+    for (int64_t k = 0; k < j / 4 * 4; k += 4) {
+      const auto add = [&](int s, T other) { return fma(*at(i, k + s), *at(j, k + s), other); };
+      sum = -add(0, add(2, -sum)) - add(1, *at(i, k + 3) * *at(j, k + 3));
+    }
+    return sum;
+  }
+
+  // What is left of a pivot of L after the squares of its row: eight at a time in a tree of their
+  // own, the others from the last one back.
+  R reduced_pivot(int64_t j) const {
+    R sum = real_part(*at(j, j));
+    int64_t k = 0;
+    for (; k + 8 <= j; k += 8) {
+      T x[8];
+      for (int s = 0; s < 8; ++s) x[s] = *at(j, k + s);
+      if constexpr (Complex<T>) {
+        const auto pair = [](R a, R b) { return fma(a, a, b * b); };
+        R squares = ((pair(x[2].re, x[6].im) + x[4].im * x[4].im) +
+                     (pair(x[1].re, x[5].re) + x[3].re * x[3].re)) +
+                    ((pair(x[1].im, x[5].im) + x[3].im * x[3].im) +
+                     (pair(x[0].re, x[4].re) + x[2].im * x[2].im));
+        for (const R part : {x[0].im, x[7].im, x[6].re}) squares = fma(part, part, squares);
+        sum = sum + fma(-x[7].re, x[7].re, -squares);
+      } else {
+        T squares = x[1] * x[1];
+        for (int s : {0, 2, 3, 4, 5, 6}) squares = fma(x[s], x[s], squares);
+        sum = sum + fma(-x[7], x[7], -squares);
+      }
+    }
+    for (int64_t i = j - 1; i >= k; --i) sum = real_part(subtract(T{sum}, *at(j, i), *at(j, i)));
+    return sum;
+  }
+
+  // Scales column j of a tile of the current panel and subtracts its part from the later ones.
+  void finish_column(int j, V (&x)[width]) const {
+    x[j].v *= factor_[j];
+#pragma GCC unroll 8
+    for (int r = j + 1; r < width; ++r) x[r] = subtract(x[r], x[j], block_[j][r]);
+  }
+
+  // The square of panel p on the diagonal. Returns the number of columns with a positive pivot.
+  int64_t factor_block(int64_t p) {
+    const int64_t columns = std::min<int64_t>(width, n_ - p);
+    T square[width][width];  // by columns
+    for (int j = 0; j < width; ++j)
+      for (int i = 0; i < width; ++i)
+        square[j][i] = j <= i && i < columns ? *at(p + i, p + j) : T{};
+    if (p > 0) {
+      V x[1][width];
+      for (int j = 0; j < width; ++j) x[0][j] = load<V>(square[j]);
+      columns == width ? reduce<true>(p, p, x) : reduce<false>(p, p, x);
+      for (int j = 0; j < width; ++j) store(square[j], x[0][j]);
+    }
+#pragma GCC unroll 8
+    for (int j = 0; j < width; ++j) {
+      if (j == columns) break;
+      factor_[j] = 1;
+      R size = real_part(square[j][j]);
+      if constexpr (!upper && pivot == Pivot::first) size = reduced_pivot(p + j);
+      const bool positive = size > 0;
+      if (positive) size = std::sqrt(size), factor_[j] = 1 / size;
+      *at(p + j, p + j) = T{size};
+      for (int i = j + 1; i < width; ++i) {
+        square[j][i] = scaled_by(square[j][i], factor_[j]);
+        if (i < columns && (positive || pivot == Pivot::with_the_rest))
+          *at(p + i, p + j) = square[j][i];
+      }
+      if (!positive) return j;
+      for (int i = j + 1; i < width; ++i)
+        for (int k = j + 1; k <= i; ++k)
+          square[k][i] = subtract(square[k][i], square[j][i], square[j][k]);
+      for (int i = j + 1; i < width; ++i) block_[j][i] = square[j][i];
+    }
+    return columns;
+  }
+
+  int64_t n_;
+  T* a_;
+  int64_t lda_;
+  T block_[width][width];  // columns of the square that was factored last
+  R factor_[width];        // reciprocals of its diagonal
+};
+
+// Orders up to 5, element by element. Element (i, j) of the lower triangle lies at
+// a[i * down + j * right]; with the steps exchanged it is the upper one, whose elements take part
+// in the same products. In double precision a single element beside its pivot is divided.
+template <class T, int64_t n>
+int64_t factor_fixed(std::integral_constant<int64_t, n>, T* a, int64_t down, int64_t right) {
+  constexpr auto subtract = Cholesky<T, Uplo::lower, Pivot::first>::template subtract<T>;
+  T x[n][n];
+  for (int64_t i = 0; i < n; ++i)
+    for (int64_t j = 0; j <= i; ++j) x[i][j] = a[i * down + j * right];
+#pragma GCC unroll 5
+  for (int64_t j = 0; j < n; ++j) {
+    for (int64_t k = 0; k < j; ++k) x[j][j] = subtract(x[j][j], x[j][k], x[j][k]);
+    const Real<T> pivot = real_part(x[j][j]);
+    T& diagonal = a[j * (down + right)] = T{pivot};
+    if (!(pivot > 0)) return j + 1;
+    const Real<T> root = std::sqrt(pivot), factor = 1 / root;
+    diagonal = T{root};
+    for (int64_t i = j + 1; i < n; ++i) {
+      for (int64_t k = 0; k < j; ++k) x[i][j] = subtract(x[i][j], x[i][k], x[j][k]);
+      if constexpr (Complex<T>)
+        x[i][j] = {x[i][j].re * factor, x[i][j].im * factor};
+      else
+        x[i][j] = std::same_as<T, double> && j == n - 2 ? x[i][j] / root : x[i][j] * factor;
+      a[i * down + j * right] = x[i][j];
+    }
+  }
+  return 0;
+}
+
+template <class T>
+int64_t potrf(Uplo uplo, int64_t n, T* a, int64_t lda) {
+  const bool upper = uplo == Uplo::upper;
+  int64_t info = 0;
+  if (n > 5)
+    info = upper ? Cholesky<T, Uplo::upper, Pivot::first>(n, a, lda).factor()
+                 : Cholesky<T, Uplo::lower, Pivot::first>(n, a, lda).factor();
+  else if (n > 0)
+    with_order<1, 5>(n, [&](auto order) {
+      if constexpr (fixed_order < decltype(order) >> 0)
+        info = factor_fixed(order, a, upper ? lda : 1, upper ? 1 : lda);
+    });
+  return info;
+}
+template <Uplo uplo, class T>
+int64_t factor_merged(int64_t n, T* a, int64_t lda) {
+  return Cholesky<T, uplo, Pivot::with_the_rest>(n, a, lda).factor();
+}
+
+}  // namespace qel::lapack
