@@ -5,7 +5,7 @@
 #include <limits>
 #include <utility>
 
-#include "simd/vec.hpp"
+#include "simd/transpose.hpp"
 
 namespace qel::lapack {
 
@@ -93,5 +93,50 @@ template <class Order>
 inline constexpr int64_t fixed_order = 0;
 template <int64_t n>
 inline constexpr int64_t fixed_order<std::integral_constant<int64_t, n>> = n;
+
+// The first rows of lanes<V> columns, each row in a vector of its own: for recurrences that run
+// down every column by itself. Square tiles are transposed in registers.
+template <int rows, class V, class T>
+[[gnu::always_inline]] inline void load_columns(const T* a, int64_t lda, V (&row)[rows]) {
+  constexpr int width = lanes<V>, whole = width == 1 ? 0 : rows - rows % width;
+#pragma GCC unroll 16
+  for (int i = 0; i < whole; i += width)
+    if constexpr (whole > 0) {
+      V tile[width];
+#pragma GCC unroll 8
+      for (int l = 0; l < width; ++l) tile[l] = load<V>(a + l * lda + i);
+      transpose(tile);
+#pragma GCC unroll 8
+      for (int l = 0; l < width; ++l) row[i + l] = tile[l];
+    }
+#pragma GCC unroll 16
+  for (int i = whole; i < rows; ++i) {
+    T elements[width];
+#pragma GCC unroll 8
+    for (int l = 0; l < width; ++l) elements[l] = a[l * lda + i];
+    row[i] = load<V>(elements);
+  }
+}
+template <int rows, class V, class T>
+[[gnu::always_inline]] inline void store_columns(T* a, int64_t lda, const V (&row)[rows]) {
+  constexpr int width = lanes<V>, whole = width == 1 ? 0 : rows - rows % width;
+#pragma GCC unroll 16
+  for (int i = 0; i < whole; i += width)
+    if constexpr (whole > 0) {
+      V tile[width];
+#pragma GCC unroll 8
+      for (int l = 0; l < width; ++l) tile[l] = row[i + l];
+      transpose(tile);
+#pragma GCC unroll 8
+      for (int l = 0; l < width; ++l) store(a + l * lda + i, tile[l]);
+    }
+#pragma GCC unroll 16
+  for (int i = whole; i < rows; ++i) {
+    T elements[width];
+    store(elements, row[i]);
+#pragma GCC unroll 8
+    for (int l = 0; l < width; ++l) a[l * lda + i] = elements[l];
+  }
+}
 
 }  // namespace qel::lapack
