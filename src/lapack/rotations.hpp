@@ -1,0 +1,126 @@
+#pragma once
+
+// Sequences of plane rotations on the rows of a matrix. Each replaces a pair of rows X and Y by
+// c * X + s * Y and c * Y - s * X, with a real c and s for real and complex elements.
+
+#include "lapack/common.hpp"
+
+namespace qel::lapack {
+
+// The rows that rotation k combines: k and k + 1, the first and k + 1, or k and the last.
+enum class Pivot { variable, top, bottom };
+enum class Direction { forward, backward };
+
+// The product of a sum that is not rounded before it is added, for the new X and the new Y.
+enum class Fused { cosine, sine, none };
+struct Rounding {
+  Fused x, y;
+};
+
+namespace detail {
+
+// a * b on the real parts.
+template <class V>
+inline V parts_product(V a, V b) {
+  if constexpr (lanes < V >> 1)
+    return {a.v * b.v};
+  else if constexpr (Complex<V>)
+    return {a.re * b.re, a.im * b.im};
+  else
+    return a * b;
+}
+
+template <Fused fused, class V>
+inline V combined(V c, V a, V s, V b) {
+  if constexpr (fused == Fused::cosine) return fma(c, a, parts_product(s, b));
+  if constexpr (fused == Fused::sine) return fma(s, b, parts_product(c, a));
+  return parts_product(c, a) + parts_product(s, b);
+}
+
+template <class V, class T>
+inline V splat_parts(Real<T> a) {
+  if constexpr (Complex<T>)
+    return splat<V>(T{a, a});
+  else
+    return splat<V>(a);
+}
+
+// The row that a rotation shares with the next one stays in registers: the one that the pivot
+// names, or the one between two neighbouring pairs. The other comes from memory, and what is done
+// with goes back there.
+template <Pivot pivot, Direction direction, class T>
+struct Sweep {
+  static constexpr bool forward = direction == Direction::forward;
+  static constexpr bool keeps_x = pivot == Pivot::top || (pivot == Pivot::variable && forward);
+  static constexpr bool changes_row = pivot == Pivot::variable;
+
+  int64_t rotations;
+  const Real<T>*c, *s;
+  T* a;
+  int64_t lda;
+
+  // The rotations from k on, as many as there are rows, on lanes<V> columns.
+  template <Rounding rounding, int rows, class V>
+  [[gnu::always_inline]] void rotate(T* column, int64_t k, V& kept) const {
+    V row[rows];
+    load_columns(column + k + keeps_x, lda, row);
+#pragma GCC unroll 8
+    for (int r = 0; r < rows; ++r) {
+      const int i = forward ? r : rows - 1 - r;
+      const V cosine = splat_parts<V, T>(c[k + i]), sine = splat_parts<V, T>(s[k + i]);
+      const V x = keeps_x ? kept : row[i], y = keeps_x ? row[i] : kept;
+      const V new_x = combined<rounding.x>(cosine, x, sine, y);
+      const V new_y = combined<rounding.y>(cosine, y, -sine, x);
+      kept = keeps_x != changes_row ? new_x : new_y;
+      row[i] = keeps_x != changes_row ? new_y : new_x;
+    }
+    store_columns(column + k + (keeps_x != changes_row), lda, row);
+  }
+
+  // All rotations on `vectors` times lanes<V> columns from j on.
+  template <Rounding rounding, class V, int vectors>
+  void columns(int64_t j) const {
+    constexpr int width = lanes<V>;
+    T* const first = a + j * lda;
+    const int64_t from = keeps_x ? 0 : rotations;
+    const int64_t to = changes_row ? rotations - from : from;
+    V kept[vectors][1];
+    for (int v = 0; v < vectors; ++v) load_columns(first + v * width * lda + from, lda, kept[v]);
+    int64_t done = 0;
+    const auto rotate_all = [&]<int rows>(std::integral_constant<int, rows>) {
+      for (; rotations - done >= rows; done += rows)
+        for (int v = 0; v < vectors; ++v)
+          rotate<rounding, rows>(first + v * width * lda, forward ? done : rotations - done - rows,
+                                 kept[v][0]);
+    };
+    rotate_all(std::integral_constant<int, width>{});
+    if constexpr (width > 1) rotate_all(std::integral_constant<int, 1>{});
+    for (int v = 0; v < vectors; ++v) store_columns(first + v * width * lda + to, lda, kept[v]);
+  }
+};
+
+}  // namespace detail
+
+// A := P * A for the product P of the m - 1 rotations in the order of the direction. Whole blocks
+// of columns are rounded alike; the columns behind them depend on how many are left.
+template <Pivot pivot, Direction direction, class T>
+void rotate_rows(int64_t m, int64_t n, const Real<T>* c, const Real<T>* s, T* a, int64_t lda) {
+  constexpr int width = Vec<T>::lanes, half = width < 4 ? width : 4;
+  constexpr bool variable = pivot == Pivot::variable;
+  constexpr bool sine_in_y = variable && direction == Direction::forward;
+  constexpr Rounding block = {Fused::cosine, Fused::cosine};
+  constexpr Rounding group = pivot == Pivot::top        ? block
+                             : sine_in_y && !Complex<T> ? Rounding{Fused::cosine, Fused::sine}
+                                                        : Rounding{Fused::sine, Fused::cosine};
+  constexpr Rounding single = sine_in_y && Complex<T> ? Rounding{Fused::sine, Fused::none} : group;
+  constexpr Rounding pair = variable && !std::same_as<T, float> ? block : group;
+
+  const detail::Sweep<pivot, direction, T> sweep{m - 1, c, s, a, lda};
+  int64_t j = 0;
+  for (; n - j >= 4 * width; j += 4 * width) sweep.template columns<block, Vec<T>, 4>(j);
+  for (; n - j >= 4; j += 4) sweep.template columns<group, Vec<T, half>, 4 / half>(j);
+  for (; n - j >= 2; j += 2) sweep.template columns<pair, T, 2>(j);
+  if (j < n) sweep.template columns<single, T, 1>(j);
+}
+
+}  // namespace qel::lapack
