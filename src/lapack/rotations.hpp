@@ -31,10 +31,16 @@ inline V parts_product(V a, V b) {
 }
 
 template <Fused fused, class V>
-inline V combined(V c, V a, V s, V b) {
-  if constexpr (fused == Fused::cosine) return fma(c, a, parts_product(s, b));
-  if constexpr (fused == Fused::sine) return fma(s, b, parts_product(c, a));
-  return parts_product(c, a) + parts_product(s, b);
+inline V sum(V c, V x, V s, V y) {
+  if constexpr (fused == Fused::cosine) return fma(c, x, parts_product(s, y));
+  if constexpr (fused == Fused::sine) return fma(s, y, parts_product(c, x));
+  return parts_product(c, x) + parts_product(s, y);
+}
+template <Fused fused, class V>
+inline V difference(V c, V y, V s, V x) {
+  if constexpr (fused == Fused::cosine) return fma(c, y, -parts_product(s, x));
+  if constexpr (fused == Fused::sine) return fma(-s, x, parts_product(c, y));
+  return parts_product(c, y) - parts_product(s, x);
 }
 
 template <class V, class T>
@@ -69,8 +75,8 @@ struct Sweep {
       const int i = forward ? r : rows - 1 - r;
       const V cosine = splat_parts<V, T>(c[k + i]), sine = splat_parts<V, T>(s[k + i]);
       const V x = keeps_x ? kept : row[i], y = keeps_x ? row[i] : kept;
-      const V new_x = combined<rounding.x>(cosine, x, sine, y);
-      const V new_y = combined<rounding.y>(cosine, y, -sine, x);
+      const V new_x = sum<rounding.x>(cosine, x, sine, y);
+      const V new_y = difference<rounding.y>(cosine, y, sine, x);
       kept = keeps_x != changes_row ? new_x : new_y;
       row[i] = keeps_x != changes_row ? new_y : new_x;
     }
@@ -85,16 +91,19 @@ struct Sweep {
     const int64_t from = keeps_x ? 0 : rotations;
     const int64_t to = changes_row ? rotations - from : from;
     V kept[vectors][1];
+#pragma GCC unroll 4
     for (int v = 0; v < vectors; ++v) load_columns(first + v * width * lda + from, lda, kept[v]);
     int64_t done = 0;
     const auto rotate_all = [&]<int rows>(std::integral_constant<int, rows>) {
       for (; rotations - done >= rows; done += rows)
+#pragma GCC unroll 4
         for (int v = 0; v < vectors; ++v)
           rotate<rounding, rows>(first + v * width * lda, forward ? done : rotations - done - rows,
                                  kept[v][0]);
     };
     rotate_all(std::integral_constant<int, width>{});
     if constexpr (width > 1) rotate_all(std::integral_constant<int, 1>{});
+#pragma GCC unroll 4
     for (int v = 0; v < vectors; ++v) store_columns(first + v * width * lda + to, lda, kept[v]);
   }
 };
