@@ -11,8 +11,45 @@
                       const qel::Real<T>* c, const qel::Real<T>* s, T* a, const int64_t* lda)
 #define SEQUENCES(p, T)                                                      \
   SEQUENCE(p##lasr_lvf, T)                                                   \
-  SEQUENCE(p##lasr_lvb, T) SEQUENCE(p##lasr_ltf, T) SEQUENCE(p##lasr_ltb, T) \
-      SEQUENCE(p##lasr_lbf, T) SEQUENCE(p##lasr_lbb, T)
+  SEQUENCE(p##lasr_lvb, T)                                                   \
+  SEQUENCE(p##lasr_ltf, T) SEQUENCE(p##lasr_ltb, T) SEQUENCE(p##lasr_lbf, T) \
+      SEQUENCE(p##lasr_lbb, T)
 QEL_FOR_SDCZ(SEQUENCES)
 #undef SEQUENCES
 #undef SEQUENCE
+
+// Rotation i is for the i-th elements of x and y; c and s share an increment. Increments are
+// positive.
+#define PAIRS(p, T)                                                                          \
+  QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##p##lartv, const int64_t* n, T* x,           \
+                      const int64_t* incx, T* y, const int64_t* incy, const qel::Real<T>* c, \
+                      const T* s, const int64_t* incc)
+QEL_FOR_SDCZ(PAIRS)
+#undef PAIRS
+
+// The reflector I - tau * u * conj(u)', u = (1, u2) or (1, u2, u3), on two or three adjacent
+// columns from the right. The addresses without a name are not read.
+#define REFLECT(p, T)                                                                             \
+  QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##p##rot2, const int64_t* n, T* x, const int64_t*, \
+                      T* y, const int64_t*, const T* tau, const T* u2)                            \
+  QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##p##rot3, const int64_t* n, T* x, const int64_t*, \
+                      T* y, const int64_t*, T* w, const int64_t*, const T* tau, const T* u2,      \
+                      const T* u3)
+QEL_FOR_SDCZ(REFLECT)
+#undef REFLECT
+
+// B := beta * B + alpha * A for one triangle of m x n matrices; lacpy3 packs that of B.
+#define ADD_TRIANGLE(p, T)                                                                      \
+  QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##p##lacpy2, const char* uplo, const int64_t* m, \
+                      const int64_t* n, const T* a, const int64_t* lda, const T* alpha, T* b,   \
+                      const int64_t* ldb, const T* beta)                                        \
+  QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##p##lacpy3, const char* uplo, const int64_t* m, \
+                      const int64_t* n, const T* a, const int64_t* lda, const T* alpha, T* bp,  \
+                      const T* beta)
+QEL_FOR_SDCZ(ADD_TRIANGLE)
+#undef ADD_TRIANGLE
+
+// A := alpha * x * x' + A for a packed symmetric matrix.
+QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_cspr, const char* uplo, const int64_t* n,
+                    const ComplexFloat* alpha, const ComplexFloat* x, const int64_t* incx,
+                    ComplexFloat* ap)

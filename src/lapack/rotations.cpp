@@ -18,3 +18,11 @@ using namespace qel::lapack;
   SEQUENCE(p##lasr_lbf, T, bottom, forward)    \
   SEQUENCE(p##lasr_lbb, T, bottom, backward)
 QEL_FOR_SDCZ(SEQUENCES)
+
+#define PAIRS(p, T)                                                                                \
+  QEL_EXPORT void qel_lapack_ps_avx2_##p##lartv(const int64_t* n, T* x, const int64_t* incx, T* y, \
+                                                const int64_t* incy, const Real<T>* c, const T* s, \
+                                                const int64_t* incc) {                             \
+    rotate_pairs(*n, x, *incx, y, *incy, c, s, *incc);                                             \
+  }
+QEL_FOR_SDCZ(PAIRS)

@@ -1,8 +1,10 @@
 #pragma once
 
-// Sequences of plane rotations on the rows of a matrix. Each replaces a pair of rows X and Y by
-// c * X + s * Y and c * Y - s * X, with a real c and s for real and complex elements.
+// Plane rotations in great numbers: each replaces a pair X and Y by c * X + s * Y and
+// c * Y - conj(s) * X, with a real c. First sequences of them, with real s too, that run down the
+// rows of a matrix.
 
+#include "blas/level2/rows.hpp"
 #include "lapack/common.hpp"
 
 namespace qel::lapack {
@@ -130,6 +132,56 @@ void rotate_rows(int64_t m, int64_t n, const Real<T>* c, const Real<T>* s, T* a,
   for (; n - j >= 4; j += 4) sweep.template columns<group, Vec<T, half>, 4 / half>(j);
   for (; n - j >= 2; j += 2) sweep.template columns<pair, T, 2>(j);
   if (j < n) sweep.template columns<single, T, 1>(j);
+}
+
+// ---- vectors of rotations: the i-th is for the i-th elements of x and y alone ----
+
+namespace detail {
+
+// Complex products are led by the vectors' elements where these have to be fetched one by one, else
+// by s and x; but an odd last ComplexFloat takes both from s.
+template <bool adjacent, class V>
+inline void rotate_pair(V c, V s, V& x, V& y) {
+  constexpr bool s_leads = std::same_as<V, ComplexFloat> && adjacent;
+  const V from_y = adjacent ? mul(s, y) : mul(y, s);
+  const V from_x = s_leads ? mul(conj(s), x) : mul(x, conj(s));
+  x = fma(c, x, from_y);
+  y = fma(c, y, -from_x);
+}
+
+// lanes<V> reals, each in both parts of a complex element.
+template <class V, class R>
+inline V load_parts(const R* c) {
+  if constexpr (V::lanes == V::reals) {
+    return load<V>(c);
+  } else {
+    const auto reals = load<Vec<R, V::lanes>>(c).v;
+    if constexpr (V::lanes == 2)
+      return {__builtin_shufflevector(reals, reals, 0, 0, 1, 1)};
+    else
+      return {__builtin_shufflevector(reals, reals, 0, 0, 1, 1, 2, 2, 3, 3)};
+  }
+}
+
+}  // namespace detail
+
+template <class T>
+void rotate_pairs(int64_t n, T* x, int64_t incx, T* y, int64_t incy, const Real<T>* c, const T* s,
+                  int64_t incc) {
+  if (incx == 1 && incy == 1 && incc == 1)
+    return in_rows(x, 0, n, [=]<class V>(int64_t i) {
+      V cosine, a = load<V>(x + i), b = load<V>(y + i);
+      if constexpr (lanes<V> == 1)
+        cosine = detail::splat_parts<V, T>(c[i]);
+      else
+        cosine = detail::load_parts<V>(c + i);
+      detail::rotate_pair<true>(cosine, load<V>(s + i), a, b);
+      store(x + i, a);
+      store(y + i, b);
+    });
+  for (int64_t i = 0; i < n; ++i)
+    detail::rotate_pair<false>(detail::splat_parts<T, T>(c[i * incc]), s[i * incc], x[i * incx],
+                               y[i * incy]);
 }
 
 }  // namespace qel::lapack

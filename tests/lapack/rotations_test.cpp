@@ -88,5 +88,62 @@ TYPED_TEST(Rotations, of_rows_one_after_another) {
       }
 }
 
+template <class T>
+struct Pairs;
+#define PAIRS(p, T)                                               \
+  template <>                                                     \
+  struct Pairs<T> {                                               \
+    static constexpr auto rotate = qel_lapack_ps_avx2_##p##lartv; \
+  };
+QEL_FOR_SDCZ(PAIRS)
+
+// The products that are rounded first: with y, and with x.
+template <class T>
+std::pair<T, T> products(T s, T x, T y, bool adjacent, bool odd_last) {
+  if constexpr (Complex<T>) {
+    const T t = conj(s);
+    const bool t_leads = std::same_as<T, ComplexFloat> && adjacent && odd_last;
+    return {{fma(s.re, y.re, -(s.im * y.im)),
+             adjacent ? fma(s.re, y.im, s.im * y.re) : fma(y.re, s.im, y.im * s.re)},
+            {fma(t.re, x.re, -(t.im * x.im)),
+             t_leads ? fma(t.re, x.im, t.im * x.re) : fma(x.re, t.im, x.im * t.re)}};
+  } else {
+    return {s * y, s * x};
+  }
+}
+
+TYPED_TEST(Rotations, of_pairs) {
+  using T = TypeParam;
+  using R = Real<T>;
+  constexpr int64_t strides[][3] = {{1, 1, 1}, {1, 1, 2}, {2, 1, 1}, {1, 3, 1}, {3, 2, 2}};
+  for (const auto& [incx, incy, incc] : strides)
+    for (int64_t n = -1; n < 19; ++n) {
+      const auto length = [n](int64_t inc) { return n > 0 ? (n - 1) * inc + 1 : 0; };
+      Array<T> x(length(incx)), y(length(incy)), s(length(incc));
+      Array<R> c(length(incc));
+      for (int64_t i = 0; i < n; ++i) {  // what lies between the elements stays poisoned
+        x[i * incx] = this->random.template value<T>();
+        y[i * incy] = this->random.template value<T>();
+        s[i * incc] = this->random.template value<T>();
+        c[i * incc] = this->random.template value<R>();
+      }
+      Array<T> new_x = x, new_y = y;
+      const bool adjacent = incx == 1 && incy == 1 && incc == 1;
+      for (int64_t i = 0; i < n; ++i) {
+        T &a = new_x[i * incx], &b = new_y[i * incy];
+        const auto [from_y, from_x] = products(s[i * incc], a, b, adjacent, i + 1 == n && n % 2);
+        const R cosine = c[i * incc];
+        if constexpr (Complex<T>) {
+          a = {fma(cosine, a.re, from_y.re), fma(cosine, a.im, from_y.im)};
+          b = {fma(cosine, b.re, -from_x.re), fma(cosine, b.im, -from_x.im)};
+        } else {
+          a = fma(cosine, a, from_y), b = fma(cosine, b, -from_x);
+        }
+      }
+      call(Pairs<T>::rotate, n, x.data(), incx, y.data(), incy, c.data(), s.data(), incc);
+      EXPECT_TRUE(x == new_x && y == new_y) << n << ' ' << incx << incy << incc;
+    }
+}
+
 }  // namespace
 }  // namespace qel::test

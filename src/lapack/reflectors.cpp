@@ -1,0 +1,18 @@
+#include "lapack/reflectors.hpp"
+
+#include "kernel_api/lapack_auxiliary.hpp"
+
+using namespace qel;
+using namespace qel::lapack;
+
+#define REFLECT(p, T)                                                                              \
+  QEL_EXPORT void qel_lapack_ps_avx2_##p##rot2(const int64_t* n, T* x, const int64_t*, T* y,       \
+                                               const int64_t*, const T* tau, const T* u2) {        \
+    if (*n > 0) reflect_columns<T, 1>(*n, x, *tau, {*u2}, {y});                                    \
+  }                                                                                                \
+  QEL_EXPORT void qel_lapack_ps_avx2_##p##rot3(const int64_t* n, T* x, const int64_t*, T* y,       \
+                                               const int64_t*, T* w, const int64_t*, const T* tau, \
+                                               const T* u2, const T* u3) {                         \
+    if (*n > 0) reflect_columns<T, 2>(*n, x, *tau, {*u2, *u3}, {y, w});                            \
+  }
+QEL_FOR_SDCZ(REFLECT)
