@@ -9,11 +9,11 @@
 #define SEQUENCE(name, T)                                                                  \
   QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##name, const int64_t* m, const int64_t* n, \
                       const qel::Real<T>* c, const qel::Real<T>* s, T* a, const int64_t* lda)
-#define SEQUENCES(p, T)                                                      \
-  SEQUENCE(p##lasr_lvf, T)                                                   \
-  SEQUENCE(p##lasr_lvb, T)                                                   \
-  SEQUENCE(p##lasr_ltf, T) SEQUENCE(p##lasr_ltb, T) SEQUENCE(p##lasr_lbf, T) \
-      SEQUENCE(p##lasr_lbb, T)
+#define SEQUENCES(p, T)    \
+  SEQUENCE(p##lasr_lvf, T) \
+  SEQUENCE(p##lasr_lvb, T) \
+  SEQUENCE(p##lasr_ltf, T) \
+  SEQUENCE(p##lasr_ltb, T) SEQUENCE(p##lasr_lbf, T) SEQUENCE(p##lasr_lbb, T)
 QEL_FOR_SDCZ(SEQUENCES)
 #undef SEQUENCES
 #undef SEQUENCE
@@ -53,3 +53,23 @@ QEL_FOR_SDCZ(ADD_TRIANGLE)
 QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_cspr, const char* uplo, const int64_t* n,
                     const ComplexFloat* alpha, const ComplexFloat* x, const int64_t* incx,
                     ComplexFloat* ap)
+
+// Norms by the letters M, O or 1, I, and F or E. work has an element for each row that only the
+// infinity norm needs, and the one norm of symmetric matrices.
+#define GENERAL(p, T)                                                                     \
+  QEL_KERNEL_FUNCTION(qel::Real<T>, qel_lapack_ps_avx2_x##p##lange, const char* norm,     \
+                      const int64_t* m, const int64_t* n, const T* a, const int64_t* lda, \
+                      qel::Real<T>* work)
+#define SYMMETRIC(name, T)                                                                \
+  QEL_KERNEL_FUNCTION(qel::Real<T>, qel_lapack_ps_avx2_x##name, const char* norm,         \
+                      const char* uplo, const int64_t* n, const T* a, const int64_t* lda, \
+                      qel::Real<T>* work)
+QEL_FOR_SDCZ(GENERAL)
+SYMMETRIC(slansy, float)
+SYMMETRIC(dlansy, double)
+SYMMETRIC(clansy, ComplexFloat)
+SYMMETRIC(zlansy, ComplexDouble)
+SYMMETRIC(clanhe, ComplexFloat)
+SYMMETRIC(zlanhe, ComplexDouble)
+#undef SYMMETRIC
+#undef GENERAL
