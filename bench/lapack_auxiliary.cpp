@@ -41,14 +41,14 @@ NORM(clange, ComplexFloat)
 NORM(zlange, ComplexDouble)
 
 void dlansy(benchmark::State& state) {
-  const int64_t n = 4000;
+  const int64_t n = state.range(0);
   const std::vector<double> a(n * n, 1);
   std::vector<double> work(n);
   read(state, n * (n + 1) / 2 * sizeof(double), [&] {
     benchmark::DoNotOptimize(qel_lapack_ps_avx2_xdlansy("O", "U", &n, a.data(), &n, work.data()));
   });
 }
-BENCHMARK(dlansy);
+BENCHMARK(dlansy)->Arg(40)->Arg(1000)->Arg(4000)->Arg(4003);
 
 }  // namespace
 }  // namespace qel::bench

@@ -33,6 +33,37 @@ struct Balance {
   }
 };
 
+// Whether a sum of squares is good as it is.
+inline bool is_within_range(double squares) {
+  return 0x1p-900 < squares && squares <= std::numeric_limits<double>::max();
+}
+
+// Four elements in double; those that come in double stand in the order 0, 2, 1, 3.
+struct FourElements {
+  Vec<double> re, im;
+};
+inline FourElements four_elements(const ComplexFloat* a) {
+  const auto x = load<Vec<float, 8>>(&a->re).v;
+  return {widened(Vec<float, 4>{__builtin_shufflevector(x, x, 0, 2, 4, 6)}),
+          widened(Vec<float, 4>{__builtin_shufflevector(x, x, 1, 3, 5, 7)})};
+}
+inline FourElements four_elements(const ComplexDouble* a) {
+  const auto x = load<Vec<double>>(&a->re).v, y = load<Vec<double>>(&a[2].re).v;
+  return {{__builtin_shufflevector(x, y, 0, 4, 2, 6)}, {__builtin_shufflevector(x, y, 1, 5, 3, 7)}};
+}
+
+// |a| squared, of one element or four.
+template <class V, Complex T>
+inline V squares(const T* a) {
+  if constexpr (lanes<V> == 1) {
+    const double re = a->re, im = a->im;
+    return re * re + im * im;
+  } else {
+    const auto [re, im] = four_elements(a);
+    return re * re + im * im;
+  }
+}
+
 // |a| as it is before it is rounded to the precision of the matrix: squares of double parts are
 // kept from overflow and underflow, those of single parts are formed in double.
 template <int N>
@@ -46,10 +77,7 @@ template <std::floating_point R>
 inline R modulus(R a) {
   return std::abs(a);
 }
-inline double modulus(ComplexFloat a) {
-  const double re = a.re, im = a.im;
-  return std::sqrt(re * re + im * im);
-}
+inline double modulus(ComplexFloat a) { return std::sqrt(squares<double>(&a)); }
 inline double modulus(ComplexDouble a) {
   using V = Vec<double, 2>;
   return modulus(splat<V>(a.re), splat<V>(a.im))[0];
@@ -66,14 +94,9 @@ inline V moduli(const T* a) {
     const auto low = moduli<Vec<float, 4>>(a), high = moduli<Vec<float, 4>>(a + 4);
     return {__builtin_shufflevector(low.v, high.v, 0, 1, 2, 3, 4, 5, 6, 7)};
   } else if constexpr (std::same_as<T, ComplexFloat>) {
-    const auto x = load<Vec<float, 8>>(&a->re).v;
-    const auto re = widened(Vec<float, 4>{__builtin_shufflevector(x, x, 0, 2, 4, 6)});
-    const auto im = widened(Vec<float, 4>{__builtin_shufflevector(x, x, 1, 3, 5, 7)});
-    return {__builtin_convertvector(sqrt(fma(im, im, re * re)).v, typename V::Native)};
+    return narrowed(sqrt(squares<Vec<double>>(a)));
   } else {
-    const auto x = load<V>(&a->re).v, y = load<V>(&a[2].re).v;
-    const V re{__builtin_shufflevector(x, y, 0, 4, 2, 6)};
-    const V im{__builtin_shufflevector(x, y, 1, 5, 3, 7)};
+    const auto [re, im] = four_elements(a);
     const auto crossed = modulus(re, im).v;
     return {__builtin_shufflevector(crossed, crossed, 0, 2, 1, 3)};
   }
@@ -95,7 +118,6 @@ struct General {
 template <class T, bool hermitian>
 struct Symmetric {
   static constexpr bool symmetric = true;
-  static constexpr int diagonal_parts = hermitian ? 1 : parts<T>;
   const T* a;
   int64_t n, lda;
   Uplo uplo;
@@ -103,12 +125,12 @@ struct Symmetric {
     const T* const column = a + j * lda;
     return uplo == Uplo::upper ? Column<const T>{column, 0, j} : Column<const T>{column, j + 1, n};
   }
-  auto diagonal(int64_t j) const {
-    const T& x = a[j * (lda + 1)];
-    if constexpr (diagonal_parts < parts<T>)
-      return modulus(x.re);
+  T diagonal(int64_t j) const {
+    const T* const x = a + j * (lda + 1);
+    if constexpr (hermitian)
+      return {x->re, 0};
     else
-      return modulus(x);
+      return *x;
   }
 };
 
@@ -127,28 +149,43 @@ struct Largest {
   }
 };
 
-template <class T, class Shape>
+// Of complex elements the squares are compared, which spares the roots, unless double ones may have
+// left the range.
+template <class T, bool squared = Complex<T>, class Shape>
 Real<T> largest_element(const Shape& shape) {
-  using R = Real<T>;
-  using V = Vec<R>;
+  using V = Vec<std::conditional_t<squared, double, Real<T>>>;
+  using One = typename V::Element;
   constexpr int width = V::lanes;
+  const auto measure = []<class W>(Largest<W>& largest, const T* a) {
+    if constexpr (squared)
+      largest.take(squares<W>(a));
+    else
+      largest.take(moduli<W>(a));
+  };
   Largest<V> vectors[4];
-  Largest<R> rest;
+  Largest<One> rest;
   for (int64_t j = 0; j < shape.n; ++j) {
     auto [a, i, end] = shape(j);
     for (; end - i >= 4 * width; i += 4 * width)
 #pragma GCC unroll 4
-      for (int v = 0; v < 4; ++v) vectors[v].take(moduli<V>(a + i + v * width));
-    for (; end - i >= width; i += width) vectors[0].take(moduli<V>(a + i));
-    for (; i < end; ++i) rest.take(moduli<R>(a + i));
-    if constexpr (Shape::symmetric) rest.take(shape.diagonal(j));
+      for (int v = 0; v < 4; ++v) measure(vectors[v], a + i + v * width);
+    for (; end - i >= width; i += width) measure(vectors[0], a + i);
+    for (; i < end; ++i) measure(rest, a + i);
+    if constexpr (Shape::symmetric) {
+      const T diagonal = shape.diagonal(j);
+      measure(rest, &diagonal);
+    }
   }
   for (const auto& v : vectors)
     for (int lane = 0; lane < width; ++lane) {
       rest.take(v.most[lane]);
       rest.sum += v.sum[lane];
     }
-  return std::isnan(rest.sum) ? rest.sum : rest.most;
+  const One most = std::isnan(rest.sum) ? rest.sum : rest.most;
+  if constexpr (!squared) return most;
+  if constexpr (std::same_as<T, ComplexDouble>)
+    if (!is_within_range(most)) return largest_element<T, false>(shape);
+  return std::sqrt(most);
 }
 
 // ---- sums over columns and rows ----
@@ -167,6 +204,15 @@ inline void raise(R& most, R sum) {
   if (sum > most || std::isnan(sum)) most = sum;
 }
 
+// ((0+1)+(2+3))+...
+template <int count, class V>
+inline V sum_pairs(const V* a) {
+  if constexpr (count == 1)
+    return *a;
+  else
+    return sum_pairs<count / 2>(a) + sum_pairs<count / 2>(a + count / 2);
+}
+
 // Accumulators take vectors in turn and are added pairwise; the result takes what there is of whole
 // vectors. The rest has a sum of its own. ComplexDouble starts again with each stage instead.
 template <class T>
@@ -183,12 +229,11 @@ Real<T> column_sum(int64_t n, const T* a) {
     for (; n - i >= accumulators * width; i += accumulators * width)
 #pragma GCC unroll 8
       for (int v = 0; v < accumulators; ++v) sum[v] += moduli<V>(a + i + v * width);
-    for (int gap = 1; gap < accumulators; gap *= 2)
-      for (int v = 0; v < accumulators; v += 2 * gap) sum[v] += sum[v + gap];
-    for (; n - i >= width; i += width) sum[0] += moduli<V>(a + i);
+    V total = sum_pairs<accumulators>(sum);
+    for (; n - i >= width; i += width) total += moduli<V>(a + i);
     R rest = 0;
     for (; i < n; ++i) rest = rest + modulus(a[i]);
-    return sum_halves(sum[0]) + rest;
+    return sum_halves(total) + rest;
   }
 }
 
@@ -246,11 +291,11 @@ Real<T> one_norm(const Symmetric<T, hermitian>& shape, Real<T>* work) {
   };
   R most = 0;
   if (shape.uplo == Uplo::upper) {
-    for (int64_t j = 0; j < shape.n; ++j) work[j] = sum(j, 0) + shape.diagonal(j);
+    for (int64_t j = 0; j < shape.n; ++j) work[j] = sum(j, 0) + modulus(shape.diagonal(j));
     for (int64_t j = 0; j < shape.n; ++j) raise(most, work[j]);
   } else {
     std::fill_n(work, shape.n, R{0});
-    for (int64_t j = 0; j < shape.n; ++j) raise(most, sum(j, work[j] + shape.diagonal(j)));
+    for (int64_t j = 0; j < shape.n; ++j) raise(most, sum(j, work[j] + modulus(shape.diagonal(j))));
   }
   return most;
 }
@@ -279,14 +324,15 @@ Real<T> frobenius_norm(const Shape& shape) {
       const auto [a, begin, end] = shape(j);
       const R* const reals = reinterpret_cast<const R*>(a);
       sum += scaled_squares(parts<T> * (end - begin), reals + parts<T> * begin, scale);
-      if constexpr (Shape::symmetric)
-        diagonal += scaled_squares(Shape::diagonal_parts, reals + parts<T> * j, scale);
+      if constexpr (Shape::symmetric) {
+        const T x = shape.diagonal(j);
+        diagonal += scaled_squares(parts<T>, reinterpret_cast<const R*>(&x), scale);
+      }
     }
     return Shape::symmetric ? 2 * sum + diagonal : sum;
   };
   const double plain = sum(1);
-  if (std::same_as<R, float> || (0x1p-900 < plain && plain <= std::numeric_limits<double>::max()))
-    return std::sqrt(plain);
+  if (std::same_as<R, float> || is_within_range(plain)) return std::sqrt(plain);
   const R most = largest_element<T>(shape);
   if (!(0 < most && most <= std::numeric_limits<R>::max())) return most;
   const Balance<2> balance(splat<Vec<double, 2>>(double{most}));
