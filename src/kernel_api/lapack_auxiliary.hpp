@@ -73,3 +73,12 @@ SYMMETRIC(clanhe, ComplexFloat)
 SYMMETRIC(zlanhe, ComplexDouble)
 #undef SYMMETRIC
 #undef GENERAL
+
+// Applies the reflectors of both columns of V, (tau, the rest of a vector that begins with one), to
+// the rows of n + 1 columns: the first, of columns 1 to n, then the second, of columns 0 to n - 1.
+#define REFLECT_PAIRWISE(p, T)                                                                     \
+  QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##p##apply_2hv, T* a, const T* v, const int64_t* n, \
+                      const int64_t* m, const int64_t* lda, const int64_t* ldv)
+REFLECT_PAIRWISE(d, double)
+REFLECT_PAIRWISE(z, ComplexDouble)
+#undef REFLECT_PAIRWISE

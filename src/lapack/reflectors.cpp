@@ -1,6 +1,7 @@
 #include "lapack/reflectors.hpp"
 
 #include "kernel_api/lapack_auxiliary.hpp"
+#include "lapack/reflector_pair.hpp"
 
 using namespace qel;
 using namespace qel::lapack;
@@ -16,3 +17,12 @@ using namespace qel::lapack;
     if (*n > 0) reflect_columns<T, 2>(*n, x, *tau, {*u2, *u3}, {y, w});                            \
   }
 QEL_FOR_SDCZ(REFLECT)
+
+#define REFLECT_PAIRWISE(p, T)                                                            \
+  QEL_EXPORT void qel_lapack_ps_avx2_##p##apply_2hv(T* a, const T* v, const int64_t* n,   \
+                                                    const int64_t* m, const int64_t* lda, \
+                                                    const int64_t* ldv) {                 \
+    reflect_pairwise(*m, *n, v, *ldv, a, *lda);                                           \
+  }
+REFLECT_PAIRWISE(d, double)
+REFLECT_PAIRWISE(z, ComplexDouble)
