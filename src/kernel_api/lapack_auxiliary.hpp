@@ -74,6 +74,16 @@ SYMMETRIC(zlanhe, ComplexDouble)
 #undef SYMMETRIC
 #undef GENERAL
 
+// C := H * C or, with another side than L, C * H for H = I - tau * v * conj(v)'. work has an
+// element for each column, or each row.
+#define APPLY_REFLECTOR(p, T)                                                                  \
+  QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##p##larfx, const char* side, const int64_t* m, \
+                      const int64_t* n, const T* v, const T* tau, T* c, const int64_t* ldc,    \
+                      T* work)
+APPLY_REFLECTOR(d, double)
+APPLY_REFLECTOR(c, ComplexFloat)
+#undef APPLY_REFLECTOR
+
 // Applies the reflectors of both columns of V, (tau, the rest of a vector that begins with one), to
 // the rows of n + 1 columns: the first, of columns 1 to n, then the second, of columns 0 to n - 1.
 #define REFLECT_PAIRWISE(p, T)                                                                     \

@@ -18,6 +18,16 @@ using namespace qel::lapack;
   }
 QEL_FOR_SDCZ(REFLECT)
 
+#define APPLY_REFLECTOR(p, T, update)                                                             \
+  QEL_EXPORT void qel_lapack_ps_avx2_##p##larfx(const char* side, const int64_t* m,               \
+                                                const int64_t* n, const T* v, const T* tau, T* c, \
+                                                const int64_t* ldc, T* work) {                    \
+    apply_reflector(decode_side(*side), *m, *n, v, *tau, c, *ldc, work, core::qel_blas_##p##gemv, \
+                    core::qel_blas_##p##update);                                                  \
+  }
+APPLY_REFLECTOR(d, double, ger)
+APPLY_REFLECTOR(c, ComplexFloat, gerc)
+
 #define REFLECT_PAIRWISE(p, T)                                                            \
   QEL_EXPORT void qel_lapack_ps_avx2_##p##apply_2hv(T* a, const T* v, const int64_t* n,   \
                                                     const int64_t* m, const int64_t* lda, \

@@ -68,6 +68,167 @@ TYPED_TEST(Reflectors, of_two_and_three_columns) {
     }
 }
 
+// ---- one reflector, from the left or the right ----
+
+template <class T>
+struct Apply;
+template <>
+struct Apply<double> {
+  static constexpr auto reflector = qel_lapack_ps_avx2_dlarfx;
+  static constexpr int64_t largest[] = {8, 10};  // orders that need no work array, by side
+};
+template <>
+struct Apply<ComplexFloat> {
+  static constexpr auto reflector = qel_lapack_ps_avx2_clarfx;
+  static constexpr int64_t largest[] = {10, 2};
+};
+
+template <class T>
+void expect_reflection() {
+  Random random;
+  for (char side : {'L', 'l', 'R', 'x'})
+    for (int64_t order = 1; order < 14; ++order)
+      for (int64_t count : {-1, 0, 1, 2, 3, 4, 7, 18}) {
+        const bool left = side == 'L' || side == 'l';
+        const int64_t m = left ? order : count, n = left ? count : order;
+        const T tau = random.value<T>();
+        Array<T> v(order), work(order > Apply<T>::largest[!left] ? count : 0);
+        random.fill(v);
+        Matrix<T> c(m, n, std::max<int64_t>(m, 0) + 2);
+        random.fill(c);
+        const Matrix<T> before = c;
+        call(Apply<T>::reflector, side, m, n, v.data(), tau, c.data(), c.ld, work.data());
+        EXPECT_TRUE(c.gaps_intact());
+        for (int64_t i = 0; i < count; ++i) {  // each column, or each row
+          const auto x = [&](const Matrix<T>& a, int64_t l) { return left ? a(l, i) : a(i, l); };
+          Wide<T> sum = 0;
+          for (int64_t l = 0; l < order; ++l)
+            sum += (left ? conjugate(wide(v[l])) : wide(v[l])) * wide(x(before, l));
+          for (int64_t l = 0; l < order; ++l) {
+            const Wide<T> y = left ? wide(v[l]) : conjugate(wide(v[l]));
+            EXPECT_LE(distance(x(c, l), wide(x(before, l)) - wide(tau) * sum * y, order), 6)
+                << side << m << 'x' << n;
+          }
+        }
+      }
+  // Nothing is done for a tau of zero, whatever else is passed.
+  T untouched{7};
+  call(Apply<T>::reflector, 'L', 1, 1, static_cast<const T*>(nullptr), -T{}, &untouched, 1,
+       nullptr);
+  EXPECT_TRUE(untouched == T{7});
+}
+TEST(Reflectors, from_both_sides) {
+  expect_reflection<double>();
+  expect_reflection<ComplexFloat>();
+}
+
+// The sums of a real reflector's products: p(l) is a rounded one, f(l, x) is fused onto x. Groups
+// of four columns or rows differ from single ones.
+template <class P, class F>
+double promised_sum(int order, bool alone, P p, F f) {
+  switch (alone ? -order : order) {
+    case 2:
+    case -2:
+      return f(1, p(2));
+    case 3:
+    case -3:
+      return f(3, f(1, p(2)));
+    case 4:
+      return f(4, f(3, f(1, p(2))));
+    case 5:
+    case -5:
+      return f(5, f(4, f(3, f(1, p(2)))));
+    case 6:
+      return f(6, f(5, f(4, f(3, f(1, p(2))))));
+    case 7:
+      return (f(4, p(6)) + f(5, p(7))) + f(1, f(2, p(3)));
+    case 8:
+      return (f(5, p(7)) + f(6, p(8))) + (f(1, p(3)) + f(2, p(4)));
+    case 9:
+      return f(2, f(1, p(4)) + f(3, p(5))) + (f(6, p(8)) + f(7, p(9)));
+    case 10:
+      return ((f(7, p(9)) + f(8, p(10))) + (f(3, p(5)) + f(4, p(6)))) + f(1, p(2));
+    case -4:
+      return f(2, p(3)) + f(1, p(4));
+    case -6:
+      return f(2, f(3, p(5))) + f(1, f(4, p(6)));
+    case -7:
+      return (f(7, p(5)) + f(6, p(4))) + f(3, f(1, p(2)));
+    case -8:
+      return (f(8, p(6)) + f(7, p(5))) + (f(4, p(1)) + f(3, p(2)));
+    case -9:
+      return f(2, f(5, p(3)) + f(4, p(1))) + (f(9, p(7)) + f(8, p(6)));
+    case -10:
+      return ((f(10, p(8)) + f(9, p(7))) + (f(6, p(4)) + f(5, p(3)))) + f(1, p(2));
+  }
+  return 0;
+}
+
+TEST(Reflectors, sum_real_products_in_a_stated_order) {
+  Random random;
+  const int64_t count = 7;
+  for (bool left : {true, false})
+    for (int64_t order = 1; order <= Apply<double>::largest[!left]; ++order) {
+      const int64_t m = left ? order : count, n = left ? count : order;
+      const double tau = random.value<double>();
+      Array<double> v(order);
+      random.fill(v);
+      Matrix<double> c(m, n, m);
+      random.fill(c);
+      Matrix<double> want = c;
+      for (int64_t i = 0; i < count; ++i) {
+        const auto x = [&](int64_t l) -> double& { return left ? want(l - 1, i) : want(i, l - 1); };
+        const double sum = promised_sum(
+            order, i >= 4, [&](int l) { return v[l - 1] * x(l); },
+            [&](int l, double sum) { return fma(v[l - 1], x(l), sum); });
+        if (order == 1) x(1) *= fma(-v[0], v[0] * tau, 1.0);
+        for (int64_t l = 1; order > 1 && l <= order; ++l) x(l) = fma(-(v[l - 1] * tau), sum, x(l));
+      }
+      call(Apply<double>::reflector, left ? 'L' : 'R', m, n, v.data(), tau, c.data(), m, nullptr);
+      EXPECT_TRUE(c.all == want.all) << left << order;
+    }
+}
+
+// p leads the product.
+ComplexFloat led(ComplexFloat p, ComplexFloat q) {
+  return {fma(p.re, q.re, -(p.im * q.im)), fma(p.re, q.im, p.im * q.re)};
+}
+
+TEST(Reflectors, lead_complex_products_as_stated) {
+  using T = ComplexFloat;
+  Random random;
+  const int64_t count = 7;
+  for (bool left : {true, false})
+    for (int64_t order = 1; order <= Apply<T>::largest[!left]; ++order) {
+      const int64_t m = left ? order : count, n = left ? count : order;
+      const T tau = random.value<T>();
+      Array<T> v(order);
+      random.fill(v);
+      Matrix<T> c(m, n, m);
+      random.fill(c);
+      Matrix<T> want = c;
+      const T factor = T{1} - led(conj(v[0]), led(v[0], tau));
+      for (int64_t i = 0; i < count; ++i) {
+        const auto x = [&](int64_t l) -> T& { return left ? want(l, i) : want(i, l); };
+        if (order == 1) {
+          x(0) = left && i == 6 ? led(x(0), factor) : led(factor, x(0));
+          continue;
+        }
+        T sum{};
+        for (int64_t l = 0; l < order; ++l) {
+          const T term = led(left ? conj(v[l]) : v[l], x(l));
+          sum = l == 0 ? term : sum + term;
+        }
+        for (int64_t l = 0; l < order; ++l) {
+          const T t = left ? led(tau, v[l]) : l == 0 ? led(conj(v[0]), tau) : led(tau, conj(v[l]));
+          x(l) = x(l) - led(t, sum);
+        }
+      }
+      call(Apply<T>::reflector, left ? 'L' : 'R', m, n, v.data(), tau, c.data(), m, nullptr);
+      EXPECT_TRUE(c.all == want.all) << left << order;
+    }
+}
+
 // ---- two reflectors in one sweep ----
 
 template <class T>
