@@ -81,8 +81,8 @@ inline V sum_of_products(const V (&v)[order], const V (&c)[order]) {
   }
 }
 
-// A reflector of a fixed order: what elements are multiplied by for the sum, and the sum for each
-// of them. Order 1 is one factor.
+// A reflector of a fixed order: what elements are multiplied by for the sum, and the sum for what
+// is added to each of them. Order 1 is one factor.
 template <class T, int order>
 struct Reflector {
   T v[order], t[order];
@@ -96,25 +96,43 @@ struct Reflector {
       for (int l = 0; l < order; ++l) {
         const T x = side == Side::left ? from[l] : conj(from[l]);
         v[l] = conj(x);
-        t[l] = side == Side::left || l > 0 ? mul(tau, x) : mul(x, tau);
+        t[l] = -(side == Side::left || l > 0 ? mul(tau, x) : mul(x, tau));
       }
-    }
-  }
-
-  template <class V>
-  [[gnu::always_inline]] void apply(V (&c)[order]) const {
-    if constexpr (order == 1) {
-      c[0] = mul(splat<V>(t[0]), c[0]);
-    } else {
-      V factors[order];
-      for (int l = 0; l < order; ++l) factors[l] = splat<V>(v[l]);
-      const V sum = sum_of_products<T>(factors, c);
-      for (int l = 0; l < order; ++l) c[l] = add_product<true>(c[l], splat<V>(-t[l]), sum);
     }
   }
 };
 
-// C := H * C for `count` columns, or C := C * H for as many rows.
+// C := H * C for lanes<V> columns at a time of `count`, or C := C * H for as many rows, while there
+// are enough. Gives how many that were.
+template <class V, Side side, int order, class T>
+int64_t reflect(const Reflector<T, order>& h, T* c, int64_t ldc, int64_t count) {
+  V v[order], t[order];
+  for (int l = 0; l < order; ++l) v[l] = splat<V>(h.v[l]), t[l] = splat<V>(h.t[l]);
+  int64_t i = 0;
+  for (; count - i >= lanes<V>; i += lanes<V>) {
+    V x[order];
+    if constexpr (side == Side::left)
+      load_columns(c + i * ldc, ldc, x);
+    else
+#pragma GCC unroll 10
+      for (int l = 0; l < order; ++l) x[l] = load<V>(c + l * ldc + i);
+
+    if constexpr (order == 1) {
+      x[0] = mul(t[0], x[0]);
+    } else {
+      const V sum = sum_of_products<T>(v, x);
+#pragma GCC unroll 10
+      for (int l = 0; l < order; ++l) x[l] = add_product<true>(x[l], t[l], sum);
+    }
+
+    if constexpr (side == Side::left)
+      store_columns(c + i * ldc, ldc, x);
+    else
+#pragma GCC unroll 10
+      for (int l = 0; l < order; ++l) store(c + l * ldc + i, x[l]);
+  }
+  return i;
+}
 template <Side side, int order, class T>
 void reflect(const T* v, T tau, T* c, int64_t ldc, int64_t count) {
   const Reflector<T, order> h(side, v, tau);
@@ -123,25 +141,8 @@ void reflect(const T* v, T tau, T* c, int64_t ldc, int64_t count) {
       --count;
       c[count * ldc] = mul(c[count * ldc], h.t[0]);
     }
-  int64_t i = 0;
-  const auto take = [&]<class V>(V) {
-    for (; count - i >= lanes<V>; i += lanes<V>) {
-      V x[order];
-      if constexpr (side == Side::left) {
-        load_columns(c + i * ldc, ldc, x);
-        h.apply(x);
-        store_columns(c + i * ldc, ldc, x);
-      } else {
-#pragma GCC unroll 10
-        for (int l = 0; l < order; ++l) x[l] = load<V>(c + l * ldc + i);
-        h.apply(x);
-#pragma GCC unroll 10
-        for (int l = 0; l < order; ++l) store(c + l * ldc + i, x[l]);
-      }
-    }
-  };
-  take(Vec<T>{});
-  take(T{});
+  const int64_t done = reflect<Vec<T>, side>(h, c, ldc, count);
+  reflect<T, side>(h, c + done * (side == Side::left ? ldc : 1), ldc, count - done);
 }
 
 }  // namespace detail
