@@ -182,10 +182,13 @@ Real<T> largest_element(const Shape& shape) {
       rest.sum += v.sum[lane];
     }
   const One most = std::isnan(rest.sum) ? rest.sum : rest.most;
-  if constexpr (!squared) return most;
-  if constexpr (std::same_as<T, ComplexDouble>)
-    if (!is_within_range(most)) return largest_element<T, false>(shape);
-  return std::sqrt(most);
+  if constexpr (!squared) {
+    return most;
+  } else {
+    if constexpr (std::same_as<T, ComplexDouble>)
+      if (!is_within_range(most)) return largest_element<T, false>(shape);
+    return std::sqrt(most);
+  }
 }
 
 // ---- sums over columns and rows ----
@@ -318,7 +321,7 @@ inline double scaled_squares(int64_t n, const R* a, double scale) {
 template <class T, class Shape>
 Real<T> frobenius_norm(const Shape& shape) {
   using R = Real<T>;
-  const auto sum = [&](double scale) {
+  const auto total = [&](double scale) {
     double sum = 0, diagonal = 0;
     for (int64_t j = 0; j < shape.n; ++j) {
       const auto [a, begin, end] = shape(j);
@@ -331,12 +334,12 @@ Real<T> frobenius_norm(const Shape& shape) {
     }
     return Shape::symmetric ? 2 * sum + diagonal : sum;
   };
-  const double plain = sum(1);
+  const double plain = total(1);
   if (std::same_as<R, float> || is_within_range(plain)) return std::sqrt(plain);
   const R most = largest_element<T>(shape);
   if (!(0 < most && most <= std::numeric_limits<R>::max())) return most;
   const Balance<2> balance(splat<Vec<double, 2>>(double{most}));
-  return std::sqrt(sum(balance.there[0])) * balance.back[0];
+  return std::sqrt(total(balance.there[0])) * balance.back[0];
 }
 
 }  // namespace qel::lapack

@@ -24,12 +24,12 @@ namespace detail {
 // a * b on the real parts.
 template <class V>
 inline V parts_product(V a, V b) {
-  if constexpr (lanes < V >> 1)
-    return {a.v * b.v};
-  else if constexpr (Complex<V>)
+  if constexpr (Complex<V>)
     return {a.re * b.re, a.im * b.im};
-  else
+  else if constexpr (std::floating_point<V>)
     return a * b;
+  else
+    return {a.v * b.v};
 }
 
 template <Fused fused, class V>

@@ -248,6 +248,16 @@ TYPED_TEST(Norms, add_in_a_stated_order) {
         << n;
     want = sum({sizes.begin(), sizes.end() - 1}, 0) + size_of(column[n - 1]);
     EXPECT_EQ(call(Exports<T>::symmetric[0], 'O', 'U', n, upper.data(), n, work.data()), want) << n;
+
+    // Rows: single complex sizes are rounded first where they fill a vector.
+    std::vector<T> two_columns = column;
+    for (size_t i = 0; i < n; ++i) two_columns.push_back(this->random.template value<T>());
+    call(Exports<T>::general, 'I', n, 2, two_columns.data(), n, work.data());
+    for (size_t i = 0; i < n; ++i) {
+      const auto size = size_of(two_columns[n + i]);
+      want = sizes[i] + (i < n - n % lanes ? R(size) : size);
+      EXPECT_EQ(work[i], want) << n << ' ' << i;
+    }
   }
 }
 

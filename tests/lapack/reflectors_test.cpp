@@ -27,13 +27,6 @@ class Reflectors : public testing::Test {
 using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(Reflectors, Precisions);
 
-// The scalar leads a single complex product, the element a double one.
-template <class T>
-T product(T factor, T element) {
-  if constexpr (std::same_as<T, ComplexFloat>) return mul(factor, element);
-  return mul(element, factor);
-}
-
 TYPED_TEST(Reflectors, of_two_and_three_columns) {
   using T = TypeParam;
   constexpr int64_t width = 32 / sizeof(T);
@@ -47,10 +40,10 @@ TYPED_TEST(Reflectors, of_two_and_three_columns) {
       for (int64_t i = 0; i < n; ++i) {
         T sum = x[0][i];
         if constexpr (Complex<T>) {
-          for (int k = 1; k < order; ++k) sum += product(u[k], x[k][i]);
-          const T t = product(tau, sum);
+          for (int k = 1; k < order; ++k) sum += scaled(x[k][i], u[k]);
+          const T t = scaled(sum, tau);
           want[0][i] = x[0][i] - t;
-          for (int k = 1; k < order; ++k) want[k][i] = x[k][i] - product(conj(u[k]), t);
+          for (int k = 1; k < order; ++k) want[k][i] = x[k][i] - scaled(t, conj(u[k]));
         } else {
           for (int k = 1; k < order; ++k) sum = fma(u[k], x[k][i], sum);
           const T t = tau * sum;
@@ -122,111 +115,81 @@ TEST(Reflectors, from_both_sides) {
   expect_reflection<ComplexFloat>();
 }
 
-// The sums of a real reflector's products: p(l) is a rounded one, f(l, x) is fused onto x. Groups
-// of four columns or rows differ from single ones.
-template <class P, class F>
-double promised_sum(int order, bool alone, P p, F f) {
-  switch (alone ? -order : order) {
-    case 2:
-    case -2:
-      return f(1, p(2));
-    case 3:
-    case -3:
-      return f(3, f(1, p(2)));
-    case 4:
-      return f(4, f(3, f(1, p(2))));
-    case 5:
-    case -5:
-      return f(5, f(4, f(3, f(1, p(2)))));
-    case 6:
-      return f(6, f(5, f(4, f(3, f(1, p(2))))));
-    case 7:
-      return (f(4, p(6)) + f(5, p(7))) + f(1, f(2, p(3)));
-    case 8:
-      return (f(5, p(7)) + f(6, p(8))) + (f(1, p(3)) + f(2, p(4)));
-    case 9:
-      return f(2, f(1, p(4)) + f(3, p(5))) + (f(6, p(8)) + f(7, p(9)));
-    case 10:
-      return ((f(7, p(9)) + f(8, p(10))) + (f(3, p(5)) + f(4, p(6)))) + f(1, p(2));
-    case -4:
-      return f(2, p(3)) + f(1, p(4));
-    case -6:
-      return f(2, f(3, p(5))) + f(1, f(4, p(6)));
-    case -7:
-      return (f(7, p(5)) + f(6, p(4))) + f(3, f(1, p(2)));
-    case -8:
-      return (f(8, p(6)) + f(7, p(5))) + (f(4, p(1)) + f(3, p(2)));
-    case -9:
-      return f(2, f(5, p(3)) + f(4, p(1))) + (f(9, p(7)) + f(8, p(6)));
-    case -10:
-      return ((f(10, p(8)) + f(9, p(7))) + (f(6, p(4)) + f(5, p(3)))) + f(1, p(2));
-  }
-  return 0;
-}
-
-TEST(Reflectors, sum_real_products_in_a_stated_order) {
-  Random random;
-  const int64_t count = 7;
-  for (bool left : {true, false})
-    for (int64_t order = 1; order <= Apply<double>::largest[!left]; ++order) {
-      const int64_t m = left ? order : count, n = left ? count : order;
-      const double tau = random.value<double>();
-      Array<double> v(order);
-      random.fill(v);
-      Matrix<double> c(m, n, m);
-      random.fill(c);
-      Matrix<double> want = c;
-      for (int64_t i = 0; i < count; ++i) {
-        const auto x = [&](int64_t l) -> double& { return left ? want(l - 1, i) : want(i, l - 1); };
-        const double sum = promised_sum(
-            order, i >= 4, [&](int l) { return v[l - 1] * x(l); },
-            [&](int l, double sum) { return fma(v[l - 1], x(l), sum); });
-        if (order == 1) x(1) *= fma(-v[0], v[0] * tau, 1.0);
-        for (int64_t l = 1; order > 1 && l <= order; ++l) x(l) = fma(-(v[l - 1] * tau), sum, x(l));
-      }
-      call(Apply<double>::reflector, left ? 'L' : 'R', m, n, v.data(), tau, c.data(), m, nullptr);
-      EXPECT_TRUE(c.all == want.all) << left << order;
-    }
-}
-
-// p leads the product.
-ComplexFloat led(ComplexFloat p, ComplexFloat q) {
-  return {fma(p.re, q.re, -(p.im * q.im)), fma(p.re, q.im, p.im * q.re)};
-}
-
-TEST(Reflectors, lead_complex_products_as_stated) {
-  using T = ComplexFloat;
+// Each column or row, x, against what reference(left, i, v, tau, x) makes of it. Vectors have zeros
+// up to ten elements.
+template <class T, class Reference>
+void expect_bits_of(const Reference& reference) {
   Random random;
   const int64_t count = 7;
   for (bool left : {true, false})
     for (int64_t order = 1; order <= Apply<T>::largest[!left]; ++order) {
       const int64_t m = left ? order : count, n = left ? count : order;
       const T tau = random.value<T>();
-      Array<T> v(order);
-      random.fill(v);
+      std::vector<T> v(10), x(10);
+      for (int64_t l = 0; l < order; ++l) v[l] = random.value<T>();
       Matrix<T> c(m, n, m);
       random.fill(c);
       Matrix<T> want = c;
-      const T factor = T{1} - led(conj(v[0]), led(v[0], tau));
       for (int64_t i = 0; i < count; ++i) {
-        const auto x = [&](int64_t l) -> T& { return left ? want(l, i) : want(i, l); };
-        if (order == 1) {
-          x(0) = left && i == 6 ? led(x(0), factor) : led(factor, x(0));
-          continue;
-        }
-        T sum{};
-        for (int64_t l = 0; l < order; ++l) {
-          const T term = led(left ? conj(v[l]) : v[l], x(l));
-          sum = l == 0 ? term : sum + term;
-        }
-        for (int64_t l = 0; l < order; ++l) {
-          const T t = left ? led(tau, v[l]) : l == 0 ? led(conj(v[0]), tau) : led(tau, conj(v[l]));
-          x(l) = x(l) - led(t, sum);
-        }
+        const auto element = [&](int64_t l) -> T& { return left ? want(l, i) : want(i, l); };
+        for (int64_t l = 0; l < order; ++l) x[l] = element(l);
+        reference(left, order, i, v.data(), tau, x.data());
+        for (int64_t l = 0; l < order; ++l) element(l) = x[l];
       }
       call(Apply<T>::reflector, left ? 'L' : 'R', m, n, v.data(), tau, c.data(), m, nullptr);
       EXPECT_TRUE(c.all == want.all) << left << order;
     }
+}
+
+// p(l) is a rounded product, f(l, x) is fused onto x. Groups of four differ from single ones.
+TEST(Reflectors, sum_real_products_in_a_stated_order) {
+  expect_bits_of<double>([](bool, int64_t order, int64_t i, const double* v, double tau,
+                            double* x) {
+    const auto p = [=](int l) { return v[l - 1] * x[l - 1]; };
+    const auto f = [=](int l, double sum) { return fma(v[l - 1], x[l - 1], sum); };
+    const double in_fours[] = {
+        f(1, p(2)),
+        f(3, f(1, p(2))),
+        f(4, f(3, f(1, p(2)))),
+        f(5, f(4, f(3, f(1, p(2))))),
+        f(6, f(5, f(4, f(3, f(1, p(2)))))),
+        (f(4, p(6)) + f(5, p(7))) + f(1, f(2, p(3))),
+        (f(5, p(7)) + f(6, p(8))) + (f(1, p(3)) + f(2, p(4))),
+        f(2, f(1, p(4)) + f(3, p(5))) + (f(6, p(8)) + f(7, p(9))),
+        ((f(7, p(9)) + f(8, p(10))) + (f(3, p(5)) + f(4, p(6)))) + f(1, p(2))};
+    const double single[] = {f(1, p(2)),
+                             f(3, f(1, p(2))),
+                             f(2, p(3)) + f(1, p(4)),
+                             f(5, f(4, f(3, f(1, p(2))))),
+                             f(2, f(3, p(5))) + f(1, f(4, p(6))),
+                             (f(7, p(5)) + f(6, p(4))) + f(3, f(1, p(2))),
+                             (f(8, p(6)) + f(7, p(5))) + (f(4, p(1)) + f(3, p(2))),
+                             f(2, f(5, p(3)) + f(4, p(1))) + (f(9, p(7)) + f(8, p(6))),
+                             ((f(10, p(8)) + f(9, p(7))) + (f(6, p(4)) + f(5, p(3)))) + f(1, p(2))};
+    if (order == 1) {
+      x[0] *= fma(-v[0], v[0] * tau, 1.0);
+    } else {
+      const double sum = (i < 4 ? in_fours : single)[order - 2];
+      for (int64_t l = 0; l < order; ++l) x[l] = fma(-(v[l] * tau), sum, x[l]);
+    }
+  });
+}
+
+TEST(Reflectors, lead_complex_products_as_stated) {
+  using T = ComplexFloat;
+  expect_bits_of<T>([](bool left, int64_t order, int64_t i, const T* v, T tau, T* x) {
+    if (order == 1) {
+      const T factor = T{1} - mul(conj(v[0]), mul(v[0], tau));
+      x[0] = left && i == 6 ? mul(x[0], factor) : mul(factor, x[0]);
+      return;
+    }
+    T sum = mul(left ? conj(v[0]) : v[0], x[0]);
+    for (int64_t l = 1; l < order; ++l) sum += mul(left ? conj(v[l]) : v[l], x[l]);
+    for (int64_t l = 0; l < order; ++l) {
+      const T t = left ? mul(tau, v[l]) : l == 0 ? mul(conj(v[0]), tau) : mul(tau, conj(v[l]));
+      x[l] = x[l] - mul(t, sum);
+    }
+  });
 }
 
 // ---- two reflectors in one sweep ----

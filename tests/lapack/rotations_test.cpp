@@ -97,21 +97,6 @@ struct Pairs;
   };
 QEL_FOR_SDCZ(PAIRS)
 
-// The products that are rounded first: with y, and with x.
-template <class T>
-std::pair<T, T> products(T s, T x, T y, bool adjacent, bool odd_last) {
-  if constexpr (Complex<T>) {
-    const T t = conj(s);
-    const bool t_leads = std::same_as<T, ComplexFloat> && adjacent && odd_last;
-    return {{fma(s.re, y.re, -(s.im * y.im)),
-             adjacent ? fma(s.re, y.im, s.im * y.re) : fma(y.re, s.im, y.im * s.re)},
-            {fma(t.re, x.re, -(t.im * x.im)),
-             t_leads ? fma(t.re, x.im, t.im * x.re) : fma(x.re, t.im, x.im * t.re)}};
-  } else {
-    return {s * y, s * x};
-  }
-}
-
 TYPED_TEST(Rotations, of_pairs) {
   using T = TypeParam;
   using R = Real<T>;
@@ -131,7 +116,10 @@ TYPED_TEST(Rotations, of_pairs) {
       const bool adjacent = incx == 1 && incy == 1 && incc == 1;
       for (int64_t i = 0; i < n; ++i) {
         T &a = new_x[i * incx], &b = new_y[i * incy];
-        const auto [from_y, from_x] = products(s[i * incc], a, b, adjacent, i + 1 == n && n % 2);
+        const T sine = s[i * incc];
+        const bool odd_last = std::same_as<T, ComplexFloat> && i + 1 == n && n % 2;
+        const T from_y = adjacent ? mul(sine, b) : mul(b, sine);
+        const T from_x = adjacent && odd_last ? mul(conj(sine), a) : mul(a, conj(sine));
         const R cosine = c[i * incc];
         if constexpr (Complex<T>) {
           a = {fma(cosine, a.re, from_y.re), fma(cosine, a.im, from_y.im)};

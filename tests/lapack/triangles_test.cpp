@@ -24,18 +24,6 @@ class Triangles : public testing::Test {
 using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(Triangles, Precisions);
 
-// The scalar leads a single complex product, the element a double one.
-template <class T>
-T product(T factor, T element) {
-  if constexpr (Complex<T>) {
-    const bool factor_leads = std::same_as<T, ComplexFloat>;
-    const T p = factor_leads ? factor : element, q = factor_leads ? element : factor;
-    return {fma(p.re, q.re, -(p.im * q.im)), fma(p.re, q.im, p.im * q.re)};
-  } else {
-    return factor * element;
-  }
-}
-
 TYPED_TEST(Triangles, are_scaled_and_added) {
   using T = TypeParam;
   const T alpha = this->random.template value<T>();
@@ -70,9 +58,9 @@ TYPED_TEST(Triangles, are_scaled_and_added) {
             if (!selected(i, j)) continue;
             T& x = want(i, j);
             if (is_zero(beta))
-              x = product(alpha, a(i, j));
+              x = scaled(a(i, j), alpha);
             else if constexpr (Complex<T>)
-              x = product(beta, x) + product(alpha, a(i, j));
+              x = scaled(x, beta) + scaled(a(i, j), alpha);
             else
               x = fma(beta, x, alpha * a(i, j));
             EXPECT_TRUE(same_bits(bp[position++], x)) << uplo << m << 'x' << n;
@@ -100,10 +88,10 @@ TEST(PackedTriangles, take_rank_one_updates) {
         int64_t position = 0;
         for (int64_t j = 0; j < n; ++j) {
           const T y = element(j);
-          T t = product(alpha, y);
+          T t = scaled(y, alpha);
           if (upper && j == 0 && incx == 1) t.im = fma(y.re, alpha.im, y.im * alpha.re);
           for (int64_t i = upper ? 0 : j; i < (upper ? j + 1 : n); ++i, ++position)
-            if (!is_zero(y)) want[position] += product(t, element(i));
+            if (!is_zero(y)) want[position] += scaled(element(i), t);
         }
         call(qel_lapack_ps_avx2_cspr, uplo, n, alpha, x.data(), incx, ap.data());
         EXPECT_TRUE(ap == want) << uplo << n << ' ' << incx;
