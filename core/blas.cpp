@@ -25,6 +25,15 @@ using namespace qel;
   }
 QEL_FOR_SDCZ(GEMM_GEMV)
 
+#define GER(name, T)                                                                              \
+  QEL_EXPORT void qel_blas_##name(const int64_t* m, const int64_t* n, const T* alpha, const T* x, \
+                                  const int64_t* incx, const T* y, const int64_t* incy, T* a,     \
+                                  const int64_t* lda) {                                           \
+    kernel::qel_blas_avx2_x##name(m, n, alpha, x, incx, y, incy, a, lda);                         \
+  }
+GER(dger, double)
+GER(cgerc, ComplexFloat)
+
 // 32-bit sizes are widened on the way.
 #define AXPY(name, p, T, Int)                                                           \
   QEL_EXPORT void name(const Int* n, const T* alpha, const T* x, const Int* incx, T* y, \

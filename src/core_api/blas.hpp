@@ -16,6 +16,15 @@
 QEL_FOR_SDCZ(GEMM_GEMV)
 #undef GEMM_GEMV
 
+// A := A + alpha * x * y' and, with complex elements, conj(y)'.
+#define GER(name, T)                                                                            \
+  QEL_CORE_FUNCTION(void, name, const int64_t* m, const int64_t* n, const T* alpha, const T* x, \
+                    const int64_t* incx, const T* y, const int64_t* incy, T* a,                 \
+                    const int64_t* lda)
+GER(qel_blas_dger, double)
+GER(qel_blas_cgerc, ComplexFloat)
+#undef GER
+
 #define AXPY(name, T, Int)                                                                       \
   QEL_CORE_FUNCTION(void, name, const Int* n, const T* alpha, const T* x, const Int* incx, T* y, \
                     const Int* incy)

@@ -282,6 +282,21 @@ inline Vec<T, N> sqrt(Vec<T, N> a) {
   if constexpr (sizeof a == 16 && sizeof(T) == 8) return {(Native)_mm_sqrt_pd(a.v)};
 }
 
+// ---- precisions ----
+
+template <int N>
+inline Vec<double, N> widened(Vec<float, N> x) {
+  using Wide = typename Vec<double, N>::Native;
+  if constexpr (N == 4)
+    return {(Wide)_mm256_cvtps_pd((__m128)x.v)};
+  else
+    return {__builtin_convertvector(x.v, Wide)};
+}
+inline double widened(float x) { return x; }
+inline Vec<float, 4> narrowed(Vec<double, 4> x) {
+  return {(Vec<float, 4>::Native)_mm256_cvtpd_ps((__m256d)x.v)};
+}
+
 // ---- masks: what comparing two vectors gives, all bits of a lane set or clear ----
 
 template <std::floating_point T, int N>

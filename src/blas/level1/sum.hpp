@@ -12,12 +12,6 @@ inline V load_up_to(const T* p, int64_t count) {
   return count >= lanes<V> ? load<V>(p) : load_partial<V>(p, count);
 }
 
-template <int N>
-inline Vec<double, N> widened(Vec<float, N> x) {
-  return {__builtin_convertvector(x.v, typename Vec<double, N>::Native)};
-}
-inline double widened(float x) { return x; }
-
 // The upper half of the lanes onto the lower half.
 template <class T, int N>
 inline Pack<T, N / 2> halved(Vec<T, N> a) {
