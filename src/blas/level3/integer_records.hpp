@@ -62,6 +62,15 @@ struct IntegerKernelInfo {
 static_assert(offsetof(IntegerKernelInfo, multiply) == 64);
 static_assert(offsetof(IntegerKernelInfo, blocking) == 112);
 
+// Element (i, j) of op(X) is the first of the block.
+inline IntegerMatDesc part(const IntegerMatDesc& x, int64_t i, int64_t j, int64_t rows,
+                           int64_t cols) {
+  IntegerMatDesc block = x;
+  static_cast<GemmMatDesc&>(block) = part(static_cast<const GemmMatDesc&>(x), i, j, rows, cols);
+  if (x.offset && x.offset_addr) block.offset = x.offset_addr(i, j, &x);
+  return block;
+}
+
 void initialize_buffers(int64_t elem_size, const IntegerMatDesc* a, const IntegerMatDesc* b,
                         const blk_info*, IntegerBufs*);
 
