@@ -172,6 +172,9 @@ template <class Step, int V, int W>
 [[gnu::noinline]] void multiply_tile(const IntegerProduct& x, int64_t i, int64_t j) {
   const int64_t height = std::min<int64_t>(V * Words::lanes, x.m - i);
   const char *a = x.a + i * x.depth, *b = x.b + j * x.depth;
+  for (int w = 0; w < W; ++w)  // C comes from afar while the sums are formed
+    for (int64_t r = 0; r < height + 15; r += 16)
+      __builtin_prefetch(x.c + i + std::min(r, height - 1) + (j + w) * x.ldc);
   const Words columns = x.columns.from(j, W);
   IntegerTile<Step, V, W> tile;
 #pragma GCC unroll 4

@@ -16,15 +16,19 @@ struct Lines {
   const T* at(int64_t r, int64_t p) const { return first + r * from_line + p * from_depth; }
 };
 
+template <int bytes>
+inline __m128i load_bytes(const void* p) {
+  if constexpr (bytes == 16) return _mm_loadu_si128(static_cast<const __m128i*>(p));
+  if constexpr (bytes == 8) return _mm_loadl_epi64(static_cast<const __m128i*>(p));
+  if constexpr (bytes == 4) return _mm_loadu_si32(p);
+}
+
 // One word of each of `count` lines, 4 or 8, whose elements at one depth lie side by side.
 template <int count, class T>
 inline void interleave(const T* source, int64_t from_depth, char* out) {
   constexpr int depth = 4 / sizeof(T);
   __m128i run[depth], low, high;
-  for (int p = 0; p < depth; ++p) {
-    run[p] = _mm_setzero_si128();
-    __builtin_memcpy(&run[p], source + p * from_depth, count * sizeof(T));
-  }
+  for (int p = 0; p < depth; ++p) run[p] = load_bytes<count * sizeof(T)>(source + p * from_depth);
   if constexpr (depth == 2) {
     low = _mm_unpacklo_epi16(run[0], run[1]);
     high = _mm_unpackhi_epi16(run[0], run[1]);
