@@ -55,5 +55,18 @@ void sizes(benchmark::internal::Benchmark* rows) {
 BENCHMARK(gemm_s16s16s32)->Apply(sizes);
 BENCHMARK(gemm_s8u8s32)->Apply(sizes);
 
+void gemv_s8u8s32(benchmark::State& state) {
+  const int64_t n = 8192, m = in_memory / n, one = 1;
+  const float alpha = 1, beta = 0;
+  std::vector<int8_t> a(m * n, 1);
+  std::vector<uint8_t> x(n, 1);
+  std::vector<int32_t> y(m);
+  read(state, m * n, [&] {
+    qel_blas_avx2_xgemv_s8u8s32(nullptr, nullptr, &m, &n, &alpha, a.data(), &n, nullptr, x.data(),
+                                nullptr, nullptr, &beta, y.data(), &one, nullptr, 0);
+  });
+}
+BENCHMARK(gemv_s8u8s32);
+
 }  // namespace
 }  // namespace qel::bench

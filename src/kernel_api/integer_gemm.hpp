@@ -26,3 +26,10 @@
 INTEGER_GEMM(s16s16s32, int16_t, int16_t)
 INTEGER_GEMM(s8u8s32, int8_t, uint8_t)
 #undef INTEGER_GEMM
+
+// y := alpha * A * x + beta * y. Row i of A begins lda bytes behind the one before. A is of signed
+// bytes and x of unsigned ones, or the other way round. Unnamed arguments are not read.
+QEL_KERNEL_FUNCTION(void, qel_blas_avx2_xgemv_s8u8s32, const void*, const void*, const int64_t* m,
+                    const int64_t* n, const float* alpha, const void* a, const int64_t* lda,
+                    const void*, const void* x, const void*, const void*, const float* beta,
+                    int32_t* y, const int64_t* incy, const void*, int64_t a_is_unsigned)

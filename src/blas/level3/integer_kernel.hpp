@@ -87,6 +87,12 @@ inline Words load_lines(const char* p) {
     return {(Words::Native)_mm256_cvtepu8_epi32(_mm_loadl_epi64((const __m128i*)p))};
 }
 
+// The first `count` words at p, at most eight, and zeros; nothing else is read.
+inline Words load_words(const void* p, int64_t count) {
+  const auto mask = (__m256i)detail::first_lanes<uint32_t, Words::lanes>(count);
+  return {(Words::Native)_mm256_maskload_epi32(static_cast<const int*>(p), mask)};
+}
+
 // The group of one line in all lanes.
 template <int bytes>
 inline Words splat_line(const char* p) {
@@ -118,15 +124,9 @@ struct LineOffsets {
 
   Words from(int64_t i, int64_t count) const {
     Words offsets{};
-    if (sums) offsets.v = factor * read(sums + i, count);
-    if (own) offsets.v += read(own + i, count);
+    if (sums) offsets.v = factor * load_words(sums + i, count).v;
+    if (own) offsets += load_words(own + i, count);
     return offsets;
-  }
-
- private:
-  static Words::Native read(const uint32_t* p, int64_t count) {
-    const auto mask = (__m256i)detail::first_lanes<uint32_t, Words::lanes>(count);
-    return (Words::Native)_mm256_maskload_epi32((const int*)p, mask);
   }
 };
 
@@ -197,8 +197,8 @@ template <class Step, int V, int W>
       if (v + 1 < V || count >= Words::lanes) {
         store(c, x.accumulate ? load<Words>(c) + tile.sum[w][v] : tile.sum[w][v]);
       } else {
-        const LineOffsets before{.own = x.accumulate ? c : nullptr};
-        store_partial(c, before.from(0, count) + tile.sum[w][v], count);
+        const Words before = load_words(c, x.accumulate ? count : 0);
+        store_partial(c, before + tile.sum[w][v], count);
       }
     }
 }
