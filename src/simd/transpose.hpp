@@ -48,6 +48,21 @@ template <class T, int N>
     const __m128d a = (__m128d)r[0].v, b = (__m128d)r[1].v;
     r[0].v = (Native)_mm_unpacklo_pd(a, b);
     r[1].v = (Native)_mm_unpackhi_pd(a, b);
+  } else if constexpr (sizeof(T) <
+                       4) {  // each round moves one bit of the row number to the column's
+    static_assert(N * sizeof(T) == 16);
+#pragma GCC unroll 4
+    for (int round = 1; round < N; round *= 2) {
+      __m128i next[N];
+#pragma GCC unroll 16
+      for (int i = 0; i < N / 2; ++i) {
+        const __m128i a = (__m128i)r[i].v, b = (__m128i)r[i + N / 2].v;
+        next[2 * i] = sizeof(T) == 1 ? _mm_unpacklo_epi8(a, b) : _mm_unpacklo_epi16(a, b);
+        next[2 * i + 1] = sizeof(T) == 1 ? _mm_unpackhi_epi8(a, b) : _mm_unpackhi_epi16(a, b);
+      }
+#pragma GCC unroll 16
+      for (int i = 0; i < N; ++i) r[i].v = (Native)next[i];
+    }
   } else {
     static_assert(sizeof(T) == 4 && N == 4);
     _MM_TRANSPOSE4_PS(r[0].v, r[1].v, r[2].v, r[3].v);

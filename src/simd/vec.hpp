@@ -38,15 +38,30 @@ using Pack = std::conditional_t<N == 1, T, Vec<T, N>>;
 
 // ---- moves ----
 
+namespace detail {
+template <class V>
+struct Anywhere {  // in memory
+  typedef typename V::Native type __attribute__((aligned(1), may_alias));
+};
+}  // namespace detail
+
+// memcpy would move a vector of integers in halves, through the stack.
 template <class V, class T>
 inline V load(const T* p) {
-  V x;
-  __builtin_memcpy(&x, p, sizeof x);
-  return x;
+  if constexpr (lanes<V> > 1 && std::integral<T>) {
+    return {*reinterpret_cast<const typename detail::Anywhere<V>::type*>(p)};
+  } else {
+    V x;
+    __builtin_memcpy(&x, p, sizeof x);
+    return x;
+  }
 }
 template <class V, class T>
 inline void store(T* p, V x) {
-  __builtin_memcpy(p, &x, sizeof x);
+  if constexpr (lanes<V> > 1 && std::integral<T>)
+    *reinterpret_cast<typename detail::Anywhere<V>::type*>(p) = x.v;
+  else
+    __builtin_memcpy(p, &x, sizeof x);
 }
 
 template <class V, class T>

@@ -10,12 +10,13 @@
 namespace qel {
 
 // The panel memory of one call, released at its end.
+template <class Bufs>
 class Panels {
  public:
-  explicit Panels(const gemm_bufs& plan) : bufs(plan) { bufs.get(&bufs); }
+  explicit Panels(const Bufs& plan) : bufs(plan) { bufs.get(&bufs); }
   ~Panels() { bufs.free(&bufs); }
   Panels(const Panels&) = delete;
-  gemm_bufs bufs;
+  Bufs bufs;
 };
 
 // C := alpha * A * B + beta * C with beta 0 or 1, where A and B stand for op(A) and op(B), block by

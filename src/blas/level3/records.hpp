@@ -97,20 +97,23 @@ struct blk_info {
 };
 static_assert(sizeof(blk_info) == 88 && offsetof(blk_info, m_r) == 24);
 
-struct gemm_bufs {
+// Block sizes and panels. Integer panels have descriptors of their own (integer_records.hpp).
+template <class Matrix>
+struct Bufs {
   enum Mode : uint32_t { a_only = 1, b_only = 2, both = 3, many_b = 4, many_a = 5 };
 
   void *raw, *header;
-  GemmMatDesc a_panel, b_panel;
+  Matrix a_panel, b_panel;
   uint32_t mode;
   int64_t mb, nb, kb;
   int64_t a_offset, a_align, b_offset, b_align;
   int64_t copies;
-  int32_t (*get)(gemm_bufs*);
-  int64_t (*size)(const gemm_bufs*);
-  int32_t (*carve)(void* block, gemm_bufs*);
-  void (*free)(gemm_bufs*);
+  int32_t (*get)(Bufs*);
+  int64_t (*size)(const Bufs*);
+  int32_t (*carve)(void* block, Bufs*);
+  void (*free)(Bufs*);
 };
+using gemm_bufs = Bufs<GemmMatDesc>;
 static_assert(sizeof(gemm_bufs) == 280 && offsetof(gemm_bufs, mode) == 176);
 static_assert(offsetof(gemm_bufs, get) == 248);
 

@@ -1,0 +1,218 @@
+#pragma once
+
+// The register tile of products of small integers. It counts the depth of a line in bytes: four of
+// them, two 16-bit or four 8-bit values, make a word of a 32-bit lane. All sums are modulo 2^32, so
+// their order is free.
+
+#include <algorithm>
+
+#include "base/dispatch.hpp"
+#include "simd/vec.hpp"
+
+namespace qel {
+
+using Words = Vec<uint32_t>;
+
+// ---- steps: the products within each lane are added to its sum ----
+
+struct PairWords {
+  using A = int16_t;
+  using B = int16_t;
+  static constexpr int vectors = 2;
+  static Words step(Words sum, Words a, Words b) {
+    return {sum.v + (Words::Native)_mm256_madd_epi16((__m256i)a.v, (__m256i)b.v)};
+  }
+};
+
+// The sum of the first two products of a lane, and that of the last two, saturate at 16 bits.
+struct PairBytes {
+  using A = int8_t;
+  using B = uint8_t;
+  static constexpr int vectors = 2;
+  static Words step(Words sum, Words a, Words b) {
+    const __m256i pairs = _mm256_maddubs_epi16((__m256i)b.v, (__m256i)a.v);
+    return {sum.v + (Words::Native)_mm256_madd_epi16(pairs, _mm256_set1_epi16(1))};
+  }
+};
+
+// The dot products of AVX-VNNI and of AVX-512 VNNI are the same but for their encoding. Spelled out
+// here they need no compiler flag, under which other functions could pick up such instructions too.
+enum class Vnni { none, avx, avx512 };
+
+template <Vnni form>
+struct DotWords : PairWords {
+  static constexpr int vectors = 3;
+  static Words step(Words sum, Words a, Words b) {
+    if constexpr (form == Vnni::avx)
+      asm("%{vex%} vpdpwssd %2, %1, %0" : "+x"(sum.v) : "x"(b.v), "x"(a.v));
+    else
+      asm("%{evex%} vpdpwssd %2, %1, %0" : "+x"(sum.v) : "x"(b.v), "x"(a.v));
+    return sum;
+  }
+};
+template <Vnni form>
+struct DotBytes : PairBytes {
+  static constexpr int vectors = 3;
+  static Words step(Words sum, Words a, Words b) {
+    if constexpr (form == Vnni::avx)
+      asm("%{vex%} vpdpbusd %2, %1, %0" : "+x"(sum.v) : "x"(b.v), "x"(a.v));
+    else
+      asm("%{evex%} vpdpbusd %2, %1, %0" : "+x"(sum.v) : "x"(b.v), "x"(a.v));
+    return sum;
+  }
+};
+
+template <class Step>
+inline constexpr int panel_rows = Step::vectors* Words::lanes;
+inline constexpr int panel_columns = 4;
+
+// ---- panels: of each line 4 bytes, line after line, until less are left; then 2 and 1 ----
+
+// Calls work(bytes) for each group of bytes that the lines of a panel have.
+template <class Work>
+[[gnu::always_inline]] inline void for_each_group(int64_t depth, const Work& work) {
+  for (int64_t g = depth / 4; g > 0; --g) work(std::integral_constant<int, 4>{});
+  if (depth & 2) work(std::integral_constant<int, 2>{});
+  if (depth & 1) work(std::integral_constant<int, 1>{});
+}
+
+// A group of eight lines, each in a lane of its own. Where a panel has less, what follows is read
+// as well: up to 28 bytes behind the last panel.
+template <int bytes>
+inline Words load_lines(const char* p) {
+  if constexpr (bytes == 4) return load<Words>(p);
+  if constexpr (bytes == 2)
+    return {(Words::Native)_mm256_cvtepu16_epi32(_mm_loadu_si128((const __m128i*)p))};
+  if constexpr (bytes == 1)
+    return {(Words::Native)_mm256_cvtepu8_epi32(_mm_loadl_epi64((const __m128i*)p))};
+}
+
+// The first `count` words at p, at most eight, and zeros; nothing else is read.
+inline Words load_words(const void* p, int64_t count) {
+  const auto mask = (__m256i)detail::first_lanes<uint32_t, Words::lanes>(count);
+  return {(Words::Native)_mm256_maskload_epi32(static_cast<const int*>(p), mask)};
+}
+
+// The group of one line in all lanes.
+template <int bytes>
+inline Words splat_line(const char* p) {
+  uint32_t word = 0;
+  __builtin_memcpy(&word, p, bytes);
+  return splat<Words>(word);
+}
+
+// The sums over the depth of up to eight lines of a panel that is `height` lines high.
+template <class Step, bool is_a>
+Words line_sums(int64_t depth, int64_t height, const char* panel, int64_t first) {
+  constexpr uint32_t ones = sizeof(typename Step::A) == 2 ? 0x10001 : 0x1010101;
+  Words sums{};
+  for_each_group(depth, [&](auto bytes) {
+    const Words lines = load_lines<bytes>(panel + first * bytes);
+    sums = is_a ? Step::step(sums, lines, splat<Words>(ones))
+                : Step::step(sums, splat<Words>(ones), lines);
+    panel += height * bytes;
+  });
+  return sums;
+}
+
+// ---- the product of a packed A, m by depth, and B, depth by n ----
+
+// What the offsets add to each line of the product: factor * sums[i] + own[i].
+struct LineOffsets {
+  uint32_t factor;
+  const uint32_t *sums, *own;  // null for none
+
+  Words from(int64_t i, int64_t count) const {
+    Words offsets{};
+    if (sums) offsets.v = factor * load_words(sums + i, count).v;
+    if (own) offsets += load_words(own + i, count);
+    return offsets;
+  }
+};
+
+struct IntegerProduct {
+  int64_t m, n, depth;
+  const char *a, *b;
+  LineOffsets rows, columns;
+  uint32_t constant;
+  bool accumulate;
+  uint32_t* c;
+  int64_t ldc;
+};
+
+template <class Step, int V, int W>
+struct IntegerTile {
+  Words sum[W][V];
+
+  template <int bytes>
+  [[gnu::always_inline]] void step(const char* a, const char* b) {
+    Words rows[V];
+#pragma GCC unroll 4
+    for (int v = 0; v < V; ++v) rows[v] = load_lines<bytes>(a + v * Words::lanes * bytes);
+#pragma GCC unroll 4
+    for (int w = 0; w < W; ++w) {
+      const Words column = splat_line<bytes>(b + w * bytes);
+#pragma GCC unroll 4
+      for (int v = 0; v < V; ++v) sum[w][v] = Step::step(sum[w][v], rows[v], column);
+    }
+  }
+};
+
+// The words of a panel's depth. Apart from the rest of the work the sums stay in registers.
+template <class Step, int V, int W>
+[[gnu::noinline]] void multiply_words(int64_t words, int64_t height, const char* a, const char* b,
+                                      IntegerTile<Step, V, W>* result) {
+  IntegerTile<Step, V, W> tile = *result;
+  for (; words > 0; --words, a += 4 * height, b += 4 * W) tile.template step<4>(a, b);
+  *result = tile;
+}
+
+// V vectors of rows, the last of which may have rows to spare, by W columns.
+template <class Step, int V, int W>
+[[gnu::noinline]] void multiply_tile(const IntegerProduct& x, int64_t i, int64_t j) {
+  const int64_t height = std::min<int64_t>(V * Words::lanes, x.m - i);
+  const char *a = x.a + i * x.depth, *b = x.b + j * x.depth;
+  for (int w = 0; w < W; ++w)  // C comes from afar while the sums are formed
+    for (int64_t r = 0; r < height + 15; r += 16)
+      __builtin_prefetch(x.c + i + std::min(r, height - 1) + (j + w) * x.ldc);
+  const Words columns = x.columns.from(j, W);
+  IntegerTile<Step, V, W> tile;
+#pragma GCC unroll 4
+  for (int v = 0; v < V; ++v) {
+    const Words rows = x.rows.from(i + v * Words::lanes, height - v * Words::lanes);
+#pragma GCC unroll 4
+    for (int w = 0; w < W; ++w) tile.sum[w][v] = rows + splat<Words>(columns[w] + x.constant);
+  }
+  const int64_t words = x.depth / 4;
+  multiply_words(words, height, a, b, &tile);
+  a += 4 * words * height, b += 4 * words * W;
+  if (x.depth & 2) tile.template step<2>(a, b), a += 2 * height, b += 2 * W;
+  if (x.depth & 1) tile.template step<1>(a, b);
+#pragma GCC unroll 4
+  for (int w = 0; w < W; ++w)
+#pragma GCC unroll 4
+    for (int v = 0; v < V; ++v) {
+      const int64_t first = v * Words::lanes, count = height - first;
+      uint32_t* const c = x.c + i + first + (j + w) * x.ldc;
+      if (v + 1 < V || count >= Words::lanes) {
+        store(c, x.accumulate ? load<Words>(c) + tile.sum[w][v] : tile.sum[w][v]);
+      } else {
+        const Words before = load_words(c, x.accumulate ? count : 0);
+        store_partial(c, before + tile.sum[w][v], count);
+      }
+    }
+}
+
+template <class Step>
+void multiply(const IntegerProduct& x) {
+  for (int64_t i = 0; i < x.m; i += panel_rows<Step>) {
+    const int64_t vectors = (std::min<int64_t>(panel_rows<Step>, x.m - i) + 7) / Words::lanes;
+    with_constant<1, Step::vectors>(vectors, [&](auto v) {
+      for (int64_t j = 0; j < x.n; j += panel_columns)
+        with_constant<1, panel_columns>(std::min<int64_t>(panel_columns, x.n - j),
+                                        [&](auto w) { multiply_tile<Step, v, w>(x, i, j); });
+    });
+  }
+}
+
+}  // namespace qel

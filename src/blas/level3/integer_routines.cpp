@@ -1,0 +1,161 @@
+// The routines of a blocked product of small integers, as the records take them, and which of them
+// serve a call.
+
+#include "blas/level3/integer_gemm.hpp"
+#include "blas/level3/integer_pack.hpp"
+#include "core_api/mode.hpp"
+#include "kernel_api/integer_gemm.hpp"
+
+namespace qel {
+namespace {
+
+using Matrix = const IntegerMatDesc*;
+
+template <class T>  // signed, also where it is for unsigned elements
+int32_t value(const void* offset) {
+  return *static_cast<const std::make_signed_t<T>*>(offset);
+}
+
+// Panels of rows of A or of columns of B, and behind them the sums of these lines.
+template <class Step, bool is_a, bool transposed>
+void pack_block(Matrix source, IntegerMatDesc* panels, const float*, const int64_t*,
+                const void* offset) {
+  using T = std::conditional_t<is_a, typename Step::A, typename Step::B>;
+  constexpr int64_t tile = is_a ? panel_rows<Step> : panel_columns;
+  const int64_t depth = is_a ? source->cols : source->rows;
+  const int64_t lines = is_a ? source->rows : source->cols;
+  panels->rows = depth;
+  panels->cols = lines;
+  constexpr bool side_by_side = is_a != transposed;
+  const Lines<T> all{static_cast<const T*>(source->base), side_by_side ? 1 : source->ld,
+                     side_by_side ? source->ld : 1};
+  const bool with_sums = value<T>(offset) && panels->sums;
+  for (int64_t i = 0; i < lines; i += tile) {
+    const int64_t height = std::min(tile, lines - i), bytes = depth * sizeof(T);
+    char* const panel = static_cast<char*>(panels->base) + i * bytes;
+    pack_panel<T>(depth, height, {all.at(i, 0), all.from_line, all.from_depth}, panel);
+    for (int64_t r = 0; with_sums && r < height; r += Words::lanes)
+      store_partial(reinterpret_cast<uint32_t*>(panels->sums) + i + r,
+                    line_sums<Step, is_a>(bytes, height, panel, r), height - r);
+  }
+}
+
+template <class Step>
+void multiply_block(const float*, Matrix a, Matrix b, const float* beta, Matrix c, const void*,
+                    const OffsetKind* offsetc) {
+  const auto words = [](const void* p) { return static_cast<const uint32_t*>(p); };
+  const uint32_t ao = value<typename Step::A>(a->offset), bo = value<typename Step::B>(b->offset);
+  const uint32_t* const co = words(c->offset);
+  const OffsetKind kind = *offsetc;
+  multiply<Step>({.m = c->rows,
+                  .n = c->cols,
+                  .depth = a->rows * int64_t(sizeof(typename Step::A)),
+                  .a = static_cast<const char*>(a->base),
+                  .b = static_cast<const char*>(b->base),
+                  .rows = {.factor = bo,
+                           .sums = bo ? words(a->sums) : nullptr,
+                           .own = kind == OffsetKind::by_row ? co : nullptr},
+                  .columns = {.factor = ao,
+                              .sums = ao ? words(b->sums) : nullptr,
+                              .own = kind == OffsetKind::by_column ? co : nullptr},
+                  .constant = uint32_t(a->rows) * ao * bo + (kind == OffsetKind::fixed ? *co : 0),
+                  .accumulate = *beta != 0,
+                  .c = static_cast<uint32_t*>(c->base),
+                  .ldc = c->ld});
+}
+
+// ---- choosing them ----
+
+template <class Step>
+void choose_routines(bool a_transposed, bool b_transposed, IntegerKernelInfo* info) {
+  info->pack_a = a_transposed ? pack_block<Step, true, true> : pack_block<Step, true, false>;
+  info->pack_b = b_transposed ? pack_block<Step, false, true> : pack_block<Step, false, false>;
+  info->multiply = multiply_block<Step>;
+}
+
+uint64_t validate_blocking(blk_info* blocking) {
+  const bool alternative = blocking->mode == blk_info::no_copy;
+  const int64_t m_r = blocking->kernel_flag && !alternative ? 24 : 16, n_r = alternative ? 6 : 4;
+  const bool unchanged = blocking->m_r == m_r && blocking->n_r == n_r && blocking->k_unroll == 1;
+  blocking->m_r = m_r;
+  blocking->n_r = n_r;
+  blocking->k_unroll = 1;
+  blocking->pack_round = (m_r + 15) / 16 * 16;
+  blocking->line_round_a = blocking->line_round_b = 16;
+  if (alternative) blocking->variant = 4;
+  if (!blocking->variant) blocking->variant = 2;
+  if (!blocking->mode) blocking->mode = blk_info::ordinary;
+  if (!blocking->loop_order) blocking->loop_order = 4;
+  return unchanged;
+}
+
+}  // namespace
+
+void default_integer_blocking(blk_info* blocking) {
+  *blocking = {.kernel_flag = uint64_t(core::qel_serv_cpuhasavxvnni()),
+               .n_r = panel_columns,
+               .k_unroll = 1,
+               .vector_elems = 16,
+               .validate = validate_blocking};
+  blocking->m_r = blocking->kernel_flag ? 24 : 16;
+}
+
+template <class A, class B>
+void initialize_kernel_info(const IntegerOpDesc* op, const IntegerMatDesc* a,
+                            const IntegerMatDesc* b, const blk_info* given,
+                            IntegerKernelInfo* info) {
+  constexpr bool words = sizeof(A) == 2;
+  if (given != &info->blocking) info->blocking = *given;
+  info->blocking.validate(&info->blocking);
+  info->sixteen = 16;
+  info->four = 4;
+  info->one = 1;
+  if (op->kind == 11) info->name = integer_gemm_name(sizeof(A));
+  info->scale = integer_scale;
+  info->no_diagonal = info->no_triangle = nullptr;
+  info->fallback = integer_fallback<A, B>;
+  info->driver =
+      info->blocking.mode == blk_info::packed_a ? integer_driver<true> : integer_driver<false>;
+
+  const auto choose = [&]<class Step>(Step) {
+    constexpr uint32_t either = GemmMatDesc::transposed | GemmMatDesc::conjugate_transposed;
+    choose_routines<Step>(a->flags & either, b->flags & either, info);
+  };
+  switch (static_cast<Vnni>(info->blocking.kernel_flag)) {
+    case Vnni::none:
+      return choose(std::conditional_t<words, PairWords, PairBytes>{});
+    case Vnni::avx:
+      return choose(std::conditional_t<words, DotWords<Vnni::avx>, DotBytes<Vnni::avx>>{});
+    default:
+      return choose(std::conditional_t<words, DotWords<Vnni::avx512>, DotBytes<Vnni::avx512>>{});
+  }
+}
+
+// The thread record is the core library's own; its word at byte 84 says what the thread is for.
+static uint64_t map_integer_thread(const void* thread, blk_info* blocking) {
+  constexpr uint32_t modes[] = {blk_info::ordinary, blk_info::packed_a, blk_info::ordinary, 32,
+                                blk_info::ordinary, blk_info::no_copy};
+  uint32_t kind;
+  __builtin_memcpy(&kind, static_cast<const char*>(thread) + 84, sizeof kind);
+  default_integer_blocking(blocking);
+  if (kind < std::size(modes)) blocking->mode = modes[kind];
+  return blocking->validate(blocking);
+}
+
+}  // namespace qel
+
+#define BUILDERS(name, A, B)                                                                      \
+  template void qel::initialize_kernel_info<A, B>(                                                \
+      const qel::IntegerOpDesc*, const qel::IntegerMatDesc*, const qel::IntegerMatDesc*,          \
+      const qel::blk_info*, qel::IntegerKernelInfo*);                                             \
+  QEL_EXPORT void qel_blas_avx2_gemm_##name##_initialize_kernel_info(                             \
+      const qel::IntegerOpDesc* op, const qel::IntegerMatDesc* a, const qel::IntegerMatDesc* b,   \
+      const qel::IntegerMatDesc*, const qel::blk_info* blocking, qel::IntegerKernelInfo* info) {  \
+    qel::initialize_kernel_info<A, B>(op, a, b, blocking, info);                                  \
+  }                                                                                               \
+  QEL_EXPORT uint64_t qel_blas_avx2_gemm_##name##_map_thread_to_kernel(const void* thread,        \
+                                                                       qel::blk_info* blocking) { \
+    return qel::map_integer_thread(thread, blocking);                                             \
+  }
+BUILDERS(s16s16s32, int16_t, int16_t)
+BUILDERS(s8u8s32, int8_t, uint8_t)

@@ -1,0 +1,69 @@
+#pragma once
+
+// Narrow floating-point formats. Every element is a single-precision number, and so widened
+// exactly; eight move at a time.
+
+#include "simd/vec.hpp"
+
+namespace qel {
+
+struct Half {  // binary16
+  using Bits = uint16_t;
+  static Vec<float> widen(const Bits* p) {
+    return {_mm256_cvtph_ps(_mm_loadu_si128((const __m128i*)p))};
+  }
+  static void narrow(Vec<float> x, Bits* p) {  // to nearest even in every mode
+    _mm_storeu_si128((__m128i*)p, _mm256_cvtps_ph(x.v, _MM_FROUND_TO_NEAREST_INT));
+  }
+};
+
+struct Bfloat16 {  // the upper half of binary32
+  using Bits = uint16_t;
+  static Vec<float> widen(const Bits* p) {
+    const __m256i bits = _mm256_cvtepu16_epi32(_mm_loadu_si128((const __m128i*)p));
+    return {(Vec<float>::Native)_mm256_slli_epi32(bits, 16)};
+  }
+};
+
+struct E5M2 {  // the upper half of binary16
+  using Bits = uint8_t;
+  static Vec<float> widen(const Bits* p) {
+    const __m128i bits = _mm_loadl_epi64((const __m128i*)p);
+    return {_mm256_cvtph_ps(_mm_unpacklo_epi8(_mm_setzero_si128(), bits))};
+  }
+};
+
+// No infinities; only a magnitude of all ones is NaN. Read as binary16 an element is 256 times too
+// small.
+struct E4M3 {
+  using Bits = uint8_t;
+  static Vec<float> widen(const Bits* p) {
+    const __m128i bits = _mm_cvtepi8_epi16(_mm_loadl_epi64((const __m128i*)p));  // sign on top
+    const __m128i half = _mm_and_si128(_mm_slli_epi16(bits, 7), _mm_set1_epi16(int16_t(0xbf80)));
+    const __m256 x = _mm256_mul_ps(_mm256_cvtph_ps(half), _mm256_set1_ps(256));
+    const __m256 magnitude = _mm256_andnot_ps(_mm256_set1_ps(-0.f), x);
+    const __m256 all_ones = _mm256_cmp_ps(magnitude, _mm256_set1_ps(480), _CMP_EQ_OQ);
+    const __m256 nan = (__m256)_mm256_set1_epi32(0x7ff00000);
+    return {_mm256_or_ps(x, _mm256_and_ps(all_ones, nan))};
+  }
+};
+
+// The first `count` elements, at most eight; nothing else is read.
+template <class Format>
+Vec<float> widen(const typename Format::Bits* p, int64_t count) {
+  if (count >= 8) return Format::widen(p);
+  typename Format::Bits some[8] = {};
+  for (int64_t i = 0; i < count; ++i) some[i] = p[i];
+  return Format::widen(some);
+}
+template <class Format>
+float widen(typename Format::Bits x) {
+  return widen<Format>(&x, 1)[0];
+}
+inline uint16_t to_half(float x) {
+  uint16_t some[8];
+  Half::narrow(splat<Vec<float>>(x), some);
+  return some[0];
+}
+
+}  // namespace qel
