@@ -99,18 +99,50 @@ void substitute(bool forward, const T* panel, V* x) {
 
 // ---- one tile, of which C already lacks what was solved before ----
 
+// Moves h rows of V::lanes columns of C into the registers of x or back.
+template <bool from_c, int h, class V, class T>
+void move_columns(T* c, int64_t ldc, V* x) {
+  constexpr int lanes = V::lanes;
+  for (int p = 0; p < h; p += lanes) {
+    V block[lanes];
+#pragma GCC unroll 8
+    for (int i = 0; i < lanes; ++i) block[i] = from_c ? load<V>(c + p + i * ldc) : x[p + i];
+    transpose(block);
+#pragma GCC unroll 8
+    for (int i = 0; i < lanes; ++i)
+      if constexpr (from_c)
+        x[p + i] = block[i];
+      else
+        store(c + p + i * ldc, block[i]);
+  }
+}
+
 // The columns of C are the lines; their solution also goes to depth step s of the panels of B.
-template <int h, int vectors, class T>
-[[gnu::noinline]] void solve_rows(bool forward, const T* panel, int64_t n, T* c, int64_t ldc, T* b,
-                                  int64_t depth, int64_t s) {
+template <int h, class T>
+[[gnu::noinline, gnu::flatten]] void solve_rows(bool forward, const T* panel, T* c, int64_t ldc,
+                                                T* b, int64_t depth, int64_t s) {
   using V = Vec<T>;
+  constexpr int vectors = 2, width = tile_columns<T>;
   V x[vectors][h];
-  const auto columns_of = [n](int v) { return int(std::min<int64_t>(V::lanes, n - v * V::lanes)); };
-  for (int v = 0; v < vectors; ++v)
-    load_columns(h, c + v * V::lanes * ldc, ldc, columns_of(v), x[v]);
+  for (int v = 0; v < vectors; ++v) move_columns<true, h>(c + v * V::lanes * ldc, ldc, x[v]);
   substitute<h, vectors>(forward, panel, x[0]);
-  for (int v = 0; v < vectors; ++v)
-    store_columns(h, c + v * V::lanes * ldc, ldc, columns_of(v), x[v]);
+  for (int v = 0; v < vectors; ++v) {
+    move_columns<false, h>(c + v * V::lanes * ldc, ldc, x[v]);
+    for (int j = 0; j < V::lanes; j += width) {
+      T* const out = b + (v * V::lanes + j) * depth + s * width;
+      for (int i = 0; i < h; ++i)
+        store(out + i * width, load<Vec<T, width>>(reinterpret_cast<const T*>(&x[v][i]) + j));
+    }
+  }
+}
+// The same for up to V::lanes columns, or for fewer rows than a vector has.
+template <int h, class T>
+[[gnu::noinline]] void solve_few(bool forward, const T* panel, int64_t n, T* c, int64_t ldc, T* b,
+                                 int64_t depth, int64_t s) {
+  Vec<T> x[h];
+  load_columns(h, c, ldc, int(n), x);
+  substitute<h, 1>(forward, panel, x);
+  store_columns(h, c, ldc, int(n), x);
   for_each_panel<tile_columns<T>>(n, [&](auto w, int64_t j) {
     pack<T, tile_columns<T>>(h, w, c + j * ldc, ldc, T{1}, b + j * depth + s * w, true, false);
   });
@@ -118,7 +150,8 @@ template <int h, int vectors, class T>
 
 // The rows of C are the lines; `a` is where the solution goes in the panel of A.
 template <int h, int w, class T>
-[[gnu::noinline]] void solve_columns(bool forward, const T* panel, T* c, int64_t ldc, T* a) {
+[[gnu::noinline, gnu::flatten]] void solve_columns(bool forward, const T* panel, T* c, int64_t ldc,
+                                                   T* a) {
   constexpr int lanes = std::min<int>(h, 32 / sizeof(T)), vectors = h / lanes;
   using V = Pack<T, lanes>;
   V x[vectors][w];
@@ -153,12 +186,14 @@ void solve_triangular(bool forward, int64_t m, int64_t n, int64_t depth, T* a, T
       const int64_t s = first + i;
       const T* const panel = a + i * depth;
       multiply(h, n, steps_before(forward, s, h, depth), panel, b, true, strict, c + i, ldc);
-      constexpr int together = 2 * Vec<T>::lanes;
-      for (int64_t j = 0; j < n; j += together) {
-        const int64_t columns = std::min<int64_t>(together, n - j);
-        const auto solve = columns > Vec<T>::lanes ? solve_rows<h, 2, T> : solve_rows<h, 1, T>;
-        solve(forward, panel + s * h, columns, c + i + j * ldc, ldc, b + j * depth, depth, s);
-      }
+      constexpr int lanes = Vec<T>::lanes;
+      int64_t j = 0;
+      if constexpr (h % lanes == 0)
+        for (; j + 2 * lanes <= n; j += 2 * lanes)
+          solve_rows<h>(forward, panel + s * h, c + i + j * ldc, ldc, b + j * depth, depth, s);
+      for (; j < n; j += lanes)
+        solve_few<h>(forward, panel + s * h, std::min<int64_t>(lanes, n - j), c + i + j * ldc, ldc,
+                     b + j * depth, depth, s);
     });
   } else {
     for_each_panel<tile_rows<T>>(m, [&](auto h, int64_t i) {
