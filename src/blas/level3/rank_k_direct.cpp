@@ -55,29 +55,39 @@ struct Update {
 
 // ---- real: blocks of 32 ----
 
+// 2 * lanes<V> neighbours, those at even and those at odd places.
+template <class V>
+struct Neighbours {
+  V even, odd;
+};
+template <class V, class R>
+Neighbours<V> split(const R* p) {
+  if constexpr (lanes<V> == 1) {
+    return {p[0], p[1]};
+  } else {
+    const auto a = load<V>(p).v, b = load<V>(p + lanes<V>).v;
+    if constexpr (lanes<V> == 2)
+      return {{__builtin_shufflevector(a, b, 0, 2)}, {__builtin_shufflevector(a, b, 1, 3)}};
+    else if constexpr (lanes<V> == 4)
+      return {{__builtin_shufflevector(a, b, 0, 2, 4, 6)},
+              {__builtin_shufflevector(a, b, 1, 3, 5, 7)}};
+    else
+      return {{__builtin_shufflevector(a, b, 0, 2, 4, 6, 8, 10, 12, 14)},
+              {__builtin_shufflevector(a, b, 1, 3, 5, 7, 9, 11, 13, 15)}};
+  }
+}
+
 // Two products of neighbours, of which the odd one is rounded first.
 template <class V>
 struct PairTerm {
-  V even_x, even_y, odd_x, odd_y;
+  Neighbours<V> x, y;
 };
 template <bool fused, class V>
 V add_term(V sum, PairTerm<V> t) {
   if constexpr (fused)
-    return fma(t.even_x, t.even_y, fma(t.odd_x, t.odd_y, sum));
+    return fma(t.x.even, t.y.even, fma(t.x.odd, t.y.odd, sum));
   else
-    return fma(t.even_x, t.even_y, t.odd_x * t.odd_y) + sum;
-}
-
-// Every second one of 2 * lanes<V> elements.
-template <class V, class R>
-V every_second(const R* p) {
-  if constexpr (lanes<V> == 1) {
-    return *p;
-  } else {
-    V x;
-    for (int i = 0; i < lanes<V>; ++i) x.v[i] = p[2 * i];
-    return x;
-  }
+    return fma(t.x.even, t.y.even, t.x.odd * t.y.odd) + sum;
 }
 
 // The orders of pairs on the diagonal and in single rows, and of single terms in tiles.
@@ -115,9 +125,7 @@ struct RealSquare {
     const auto y = [&](int s) { return panel + (j + s % columns) * depth; };
     if constexpr (pairs) {
       lane_sums<plan>(terms / 2, sums, [&]<class V>(int64_t p, int s) {
-        const R *const a = x(s) + 2 * p, *const b = y(s) + 2 * p;
-        return PairTerm<V>{every_second<V>(a), every_second<V>(b), every_second<V>(a + 1),
-                           every_second<V>(b + 1)};
+        return PairTerm<V>{split<V>(x(s) + 2 * p), split<V>(y(s) + 2 * p)};
       });
       if (terms % 2)
         for (int s = 0; s < rows * columns; ++s)
@@ -270,11 +278,11 @@ void syrk_complex(const Update<T>& update) {
 // |x|^2 of complex elements.
 template <class V>
 struct Square {
-  V re, im;
+  Neighbours<V> x;
 };
 template <bool, class V>
-V add_term(V sum, Square<V> x) {
-  return sum + fma(x.re, x.re, x.im * x.im);
+V add_term(V sum, Square<V> s) {
+  return sum + fma(s.x.even, s.x.even, s.x.odd * s.x.odd);
 }
 
 struct HermitianOrder {
@@ -304,9 +312,8 @@ void add_square(const Update<T, true>& update, int64_t first, int64_t size) {
                        *const y = panel + (update.transposed ? j : i) * depth;
         if (i == j) {
           const R* const parts = reinterpret_cast<const R*>(x);
-          const R sum = lane_sum<order.diagonal>(terms, R{}, [&]<class V>(int64_t p) {
-            return Square<V>{every_second<V>(parts + 2 * p), every_second<V>(parts + 2 * p + 1)};
-          });
+          const R sum = lane_sum<order.diagonal>(
+              terms, R{}, [&]<class V>(int64_t p) { return Square<V>{split<V>(parts + 2 * p)}; });
           out = {fma(sum, update.alpha, out.re), 0};
         } else {
           const T sum = lane_sum<order.beside>(terms, T{}, [&]<class V>(int64_t p) {
