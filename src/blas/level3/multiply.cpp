@@ -43,8 +43,8 @@ template <class T, int h, int w, int sets>
 
 // A panel of A stays in the first cache while the columns of B pass.
 template <class T>
-void multiply(int64_t m, int64_t n, Steps k, const T* a, const T* b, bool accumulate, bool strict,
-              T* c, int64_t ldc) {
+void multiply(int64_t m, int64_t n, const Steps& k, const T* a, const T* b, bool accumulate,
+              bool strict, T* c, int64_t ldc) {
   for_each_panel<tile_rows<T>>(m, [&](auto h, int64_t i) {
     for_each_panel<tile_columns<T>>(n, [&](auto w, int64_t j) {
       constexpr int sets = sum_sets<T, h, w>();
@@ -55,8 +55,9 @@ void multiply(int64_t m, int64_t n, Steps k, const T* a, const T* b, bool accumu
   });
 }
 
-#define MULTIPLY(p, T) \
-  template void multiply(int64_t, int64_t, Steps, const T*, const T*, bool, bool, T*, int64_t);
+#define MULTIPLY(p, T)                                                                       \
+  template void multiply(int64_t, int64_t, const Steps&, const T*, const T*, bool, bool, T*, \
+                         int64_t);
 QEL_FOR_SDCZ(MULTIPLY)
 
 }  // namespace qel

@@ -64,7 +64,7 @@ struct Steps {
 // C := A * B or C += A * B for packed A, m by k, and B, k by n. `strict`: an element has the same
 // bits wherever it lies in C.
 template <class T>
-void multiply(int64_t m, int64_t n, Steps k, const T* a, const T* b, bool accumulate, bool strict,
-              T* c, int64_t ldc);
+void multiply(int64_t m, int64_t n, const Steps& k, const T* a, const T* b, bool accumulate,
+              bool strict, T* c, int64_t ldc);
 
 }  // namespace qel

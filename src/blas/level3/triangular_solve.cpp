@@ -86,7 +86,7 @@ inline void solve_group(int64_t p, const Triangle<T>& a, V* x, int64_t step, int
 
 // `panel` holds the triangle of `order` positions of a tile; x holds them as they lie in C.
 template <int order, int vectors, class T, class V>
-void substitute(bool forward, const T* panel, V* x) {
+inline void substitute(bool forward, const T* panel, V* x) {
   constexpr int last = order - 1, group = order < 4 ? order : 4;
   const Triangle<T> a =
       forward ? Triangle<T>{panel, 1, order} : Triangle<T>{panel + last * (order + 1), -1, -order};
@@ -149,16 +149,19 @@ template <int h, class T>
 }
 
 // The rows of C are the lines; `a` is where the solution goes in the panel of A.
-template <int h, int w, class T>
-[[gnu::noinline, gnu::flatten]] void solve_columns(bool forward, const T* panel, T* c, int64_t ldc,
-                                                   T* a) {
+template <bool forward, int h, int w, class T>
+[[gnu::noinline, gnu::flatten]] void solve_columns(const T* panel, T* c, int64_t ldc, T* a) {
   constexpr int lanes = std::min<int>(h, 32 / sizeof(T)), vectors = h / lanes;
   using V = Pack<T, lanes>;
   V x[vectors][w];
+#pragma GCC unroll 4
   for (int v = 0; v < vectors; ++v)
+#pragma GCC unroll 4
     for (int j = 0; j < w; ++j) x[v][j] = load<V>(c + v * lanes + j * ldc);
   substitute<w, vectors>(forward, panel, x[0]);
+#pragma GCC unroll 4
   for (int v = 0; v < vectors; ++v)
+#pragma GCC unroll 4
     for (int j = 0; j < w; ++j) {
       store(a + v * lanes + j * h, x[v][j]);
       store(c + v * lanes + j * ldc, x[v][j]);
@@ -203,7 +206,8 @@ void solve_triangular(bool forward, int64_t m, int64_t n, int64_t depth, T* a, T
         T *const solution = a + i * depth, *const target = c + i + j * ldc;
         multiply(h, w, steps_before(forward, s, w, depth), solution, panel, true, strict, target,
                  ldc);
-        solve_columns<h, w>(forward, panel + s * w, target, ldc, solution + s * h);
+        const auto solve = forward ? solve_columns<true, h, w, T> : solve_columns<false, h, w, T>;
+        solve(panel + s * w, target, ldc, solution + s * h);
       });
     });
   }
