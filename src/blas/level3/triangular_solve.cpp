@@ -92,9 +92,9 @@ inline void substitute(bool forward, const T* panel, V* x) {
       forward ? Triangle<T>{panel, 1, order} : Triangle<T>{panel + last * (order + 1), -1, -order};
   V* const first = forward ? x : x + last;
   const int64_t step = forward ? 1 : -1;
-  int p = 0;
-  for (; p + group <= order; p += group) solve_group<group, vectors>(p, a, first, step, order);
-  for (; p < order; ++p) solve_group<1, vectors>(p, a, first, step, order);
+  constexpr int rest = order % group, whole = order - rest;
+  for (int p = 0; p < whole; p += group) solve_group<group, vectors>(p, a, first, step, order);
+  if constexpr (rest > 0) solve_group<rest, vectors>(whole, a, first, step, order);
 }
 
 // ---- one tile, of which C already lacks what was solved before ----
@@ -118,20 +118,20 @@ void move_columns(T* c, int64_t ldc, V* x) {
 }
 
 // The columns of C are the lines; their solution also goes to depth step s of the panels of B.
-template <int h, class T>
-[[gnu::noinline, gnu::flatten]] void solve_rows(bool forward, const T* panel, T* c, int64_t ldc,
-                                                T* b, int64_t depth, int64_t s) {
+template <bool forward, int h, class T>
+[[gnu::noinline, gnu::flatten]] void solve_rows(const T* panel, T* c, int64_t ldc, T* b,
+                                                int64_t depth, int64_t s) {
   using V = Vec<T>;
   constexpr int vectors = 2, width = tile_columns<T>;
-  V x[vectors][h];
-  for (int v = 0; v < vectors; ++v) move_columns<true, h>(c + v * V::lanes * ldc, ldc, x[v]);
-  substitute<h, vectors>(forward, panel, x[0]);
+  V x[vectors * h];
+  for (int v = 0; v < vectors; ++v) move_columns<true, h>(c + v * V::lanes * ldc, ldc, x + v * h);
+  substitute<h, vectors>(forward, panel, x);
   for (int v = 0; v < vectors; ++v) {
-    move_columns<false, h>(c + v * V::lanes * ldc, ldc, x[v]);
+    move_columns<false, h>(c + v * V::lanes * ldc, ldc, x + v * h);
     for (int j = 0; j < V::lanes; j += width) {
       T* const out = b + (v * V::lanes + j) * depth + s * width;
       for (int i = 0; i < h; ++i)
-        store(out + i * width, load<Vec<T, width>>(reinterpret_cast<const T*>(&x[v][i]) + j));
+        store(out + i * width, load<Vec<T, width>>(reinterpret_cast<const T*>(&x[v * h + i]) + j));
     }
   }
 }
@@ -153,18 +153,18 @@ template <bool forward, int h, int w, class T>
 [[gnu::noinline, gnu::flatten]] void solve_columns(const T* panel, T* c, int64_t ldc, T* a) {
   constexpr int lanes = std::min<int>(h, 32 / sizeof(T)), vectors = h / lanes;
   using V = Pack<T, lanes>;
-  V x[vectors][w];
+  V x[vectors * w];
 #pragma GCC unroll 4
   for (int v = 0; v < vectors; ++v)
 #pragma GCC unroll 4
-    for (int j = 0; j < w; ++j) x[v][j] = load<V>(c + v * lanes + j * ldc);
-  substitute<w, vectors>(forward, panel, x[0]);
+    for (int j = 0; j < w; ++j) x[v * w + j] = load<V>(c + v * lanes + j * ldc);
+  substitute<w, vectors>(forward, panel, x);
 #pragma GCC unroll 4
   for (int v = 0; v < vectors; ++v)
 #pragma GCC unroll 4
     for (int j = 0; j < w; ++j) {
-      store(a + v * lanes + j * h, x[v][j]);
-      store(c + v * lanes + j * ldc, x[v][j]);
+      store(a + v * lanes + j * h, x[v * w + j]);
+      store(c + v * lanes + j * ldc, x[v * w + j]);
     }
 }
 
@@ -191,9 +191,11 @@ void solve_triangular(bool forward, int64_t m, int64_t n, int64_t depth, T* a, T
       multiply(h, n, steps_before(forward, s, h, depth), panel, b, true, strict, c + i, ldc);
       constexpr int lanes = Vec<T>::lanes;
       int64_t j = 0;
-      if constexpr (h % lanes == 0)
+      if constexpr (h % lanes == 0) {
+        const auto solve = forward ? solve_rows<true, h, T> : solve_rows<false, h, T>;
         for (; j + 2 * lanes <= n; j += 2 * lanes)
-          solve_rows<h>(forward, panel + s * h, c + i + j * ldc, ldc, b + j * depth, depth, s);
+          solve(panel + s * h, c + i + j * ldc, ldc, b + j * depth, depth, s);
+      }
       for (; j < n; j += lanes)
         solve_few<h>(forward, panel + s * h, std::min<int64_t>(lanes, n - j), c + i + j * ldc, ldc,
                      b + j * depth, depth, s);
