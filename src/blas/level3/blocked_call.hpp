@@ -42,4 +42,22 @@ constexpr uint32_t diagonal_flag(Diag diag) {
   return diag == Diag::unit ? GemmMatDesc::unit_diagonal : GemmMatDesc::non_unit_diagonal;
 }
 
+// A call for C := alpha * op(A) * op(B) + beta * C, of which `triangle` names the part.
+template <class T>
+BlockedCall<T> blocked_product(Operation operation, int32_t uplo, uint32_t triangle, Op opa, Op opb,
+                               int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
+                               const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  return {{.alpha = alpha,
+           .beta = beta,
+           .side = no_side,
+           .uplo = uplo,
+           .diag = no_diag,
+           .transa = code(opa),
+           .transb = code(opb),
+           .op = operation},
+          describe(a, m, k, lda, opa),
+          describe(b, k, n, ldb, opb),
+          describe(c, m, n, ldc, Op::none, triangle)};
+}
+
 }  // namespace qel

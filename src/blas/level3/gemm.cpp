@@ -14,23 +14,6 @@
 namespace qel {
 namespace {
 
-template <class T>
-BlockedCall<T> product(Operation operation, int32_t uplo, uint32_t triangle, Op opa, Op opb,
-                       int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
-                       const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
-  return {{.alpha = alpha,
-           .beta = beta,
-           .side = no_side,
-           .uplo = uplo,
-           .diag = no_diag,
-           .transa = code(opa),
-           .transb = code(opb),
-           .op = operation},
-          describe(a, m, k, lda, opa),
-          describe(b, k, n, ldb, opb),
-          describe(c, m, n, ldc, Op::none, triangle)};
-}
-
 // ---- roads for products that are not worth packing ----
 
 enum class Road { small_k, six, no_copy, unpacked, blocked };
@@ -70,7 +53,8 @@ Road pick_road(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T beta) {
 template <class T>
 void gemm_blocked(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
                   const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
-  product(Operation::gemm, no_uplo, 0, opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc)
+  blocked_product(Operation::gemm, no_uplo, 0, opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c,
+                  ldc)
       .run();
 }
 
@@ -104,8 +88,8 @@ template <class T>
 void gemmt(Uplo uplo, Op opa, Op opb, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
            const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   if (n < 1 || (is_one(beta) && (k < 1 || is_zero(alpha)))) return;
-  auto call = product(Operation::gemmt, code(uplo), triangle_flag(uplo), opa, opb, n, n, k, alpha,
-                      a, lda, b, ldb, beta, c, ldc);
+  auto call = blocked_product(Operation::gemmt, code(uplo), triangle_flag(uplo), opa, opb, n, n, k,
+                              alpha, a, lda, b, ldb, beta, c, ldc);
   if (!call.update_triangle(call.a, call.b)) call.run_unpacked();
 }
 

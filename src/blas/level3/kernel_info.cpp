@@ -94,9 +94,11 @@ typename kernel_info<T>::Multiply pick_triangle(bool strict, bool upper) {
 }
 
 // For operations whose A has a diagonal and may stand on either side of B.
+// Their drivers pack both operands, whatever the thread is for.
 template <class T, Side side>
 void use_packs(typename kernel_info<T>::Pack pack_a, kernel_info<T>* info) {
   constexpr bool left = side == Side::left;
+  info->driver = gemm_driver<T, false>;
   info->pack_a = left ? pack_a : pack_block<T, 'A', Op::none>;
   info->pack_b = left ? pack_block<T, 'B', Op::none> : pack_a;
 }

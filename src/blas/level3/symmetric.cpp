@@ -72,16 +72,9 @@ void syrk(Uplo uplo, bool transposed, int64_t n, int64_t k, ScalarOf<T, hermitia
   if (n < 1 || (is_one(beta) && (k < 1 || is_zero(alpha)))) return;
   const Op left = transposed ? mirror<hermitian> : Op::none;
   const Op right = transposed ? Op::none : mirror<hermitian>;
-  BlockedCall<T> call({.alpha = T{alpha},
-                       .beta = T{beta},
-                       .side = no_side,
-                       .uplo = code(uplo),
-                       .diag = no_diag,
-                       .transa = code(left),
-                       .transb = code(right),
-                       .op = hermitian ? Operation::herk : Operation::syrk},
-                      describe(a, n, k, lda, left), describe(a, k, n, lda, right),
-                      describe(c, n, n, ldc, Op::none, triangle_flag(uplo)));
+  auto call = blocked_product(hermitian ? Operation::herk : Operation::syrk, code(uplo),
+                              triangle_flag(uplo), left, right, n, n, k, T{alpha}, a, lda, a, lda,
+                              T{beta}, c, ldc);
   if (!call.update_triangle(call.a, call.b)) call.run_unpacked();
 }
 
@@ -99,16 +92,9 @@ void syr2k(Uplo uplo, bool transposed, int64_t n, int64_t k, T alpha, const T* a
       return core::qel_serv_deallocate(block);
     }
   }
-  BlockedCall<T> call({.alpha = alpha,
-                       .beta = T{beta},
-                       .side = no_side,
-                       .uplo = code(uplo),
-                       .diag = no_diag,
-                       .transa = code(left),
-                       .transb = code(right),
-                       .op = hermitian ? Operation::her2k : Operation::syr2k},
-                      describe(a, n, k, lda, left), describe(b, k, n, ldb, right),
-                      describe(c, n, n, ldc, Op::none, triangle_flag(uplo)));
+  auto call = blocked_product(hermitian ? Operation::her2k : Operation::syr2k, code(uplo),
+                              triangle_flag(uplo), left, right, n, n, k, alpha, a, lda, b, ldb,
+                              T{beta}, c, ldc);
   if (!call.update_triangle(call.a, call.b)) return call.run_unpacked();
   call.op.beta = T{1};
   if (hermitian) call.op.alpha = conj(alpha);

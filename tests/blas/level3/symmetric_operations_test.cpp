@@ -251,5 +251,50 @@ TYPED_TEST(RealOrders, of_direct_updates) {
   }
 }
 
+// The direct HERK sums chunks of 48 terms. The first terms of a chunk, in whole groups, go to
+// partial sums in turn; the conjugated factor leads in some of the products.
+struct HermitianSum {
+  char uplo, trans;
+  int beside, diagonal, diagonal_group;  // partial sums; terms of a group, which is 8 elsewhere
+  bool leads_in_groups;
+};
+TEST(HermitianOrders, of_direct_updates) {
+  using T = ComplexFloat;
+  Random random;
+  const int64_t n = 3, k = 27;
+  for (const auto& sum : {HermitianSum{'U', 'N', 2, 2, 8, false},
+                          {'L', 'N', 2, 2, 8, false},
+                          {'L', 'C', 4, 8, 8, false},
+                          {'U', 'C', 8, 16, 16, true}}) {
+    const bool transposed = sum.trans == 'C';
+    Matrix<T> a(k, n, k), c(n, n, n);  // the vectors whose products are formed
+    random.fill(a);
+    Matrix<T> stored(transposed ? k : n, transposed ? n : k, transposed ? k : n);
+    for (int64_t l = 0; l < k; ++l)
+      for (int64_t i = 0; i < n; ++i) (transposed ? stored(l, i) : stored(i, l)) = a(l, i);
+    call(qel_blas_avx2_cherk_pst, sum.uplo, sum.trans, n, k, 1.f, stored.data(), stored.ld, 0.f,
+         c.data(), n);
+    const auto add_up = [&](int parts, int64_t grouped, const auto& term) {
+      T part[16] = {};
+      for (int64_t l = 0; l < grouped; ++l) part[l % parts] = part[l % parts] + term(l);
+      for (int half = parts / 2; half > 0; half /= 2)
+        for (int p = 0; p < half; ++p) part[p] = part[p] + part[p + half];
+      for (int64_t l = grouped; l < k; ++l) part[0] = part[0] + term(l);
+      return part[0];
+    };
+    for (int64_t j = 0; j < n; ++j)
+      for (int64_t i = sum.uplo == 'U' ? 0 : j; i < (sum.uplo == 'U' ? j + 1 : n); ++i) {
+        const int64_t grouped =
+            k / (i == j ? sum.diagonal_group : 8) * (i == j ? sum.diagonal_group : 8);
+        const T expected = add_up(i == j ? sum.diagonal : sum.beside, grouped, [&](int64_t l) {
+          const T u = conj(a(l, transposed ? i : j)), v = a(l, transposed ? j : i);
+          return (l < grouped) == sum.leads_in_groups ? mul(u, v) : mul(v, u);
+        });
+        EXPECT_TRUE((c(i, j) == T{expected.re, i == j ? 0 : expected.im}))
+            << sum.uplo << sum.trans << i << j;
+      }
+  }
+}
+
 }  // namespace
 }  // namespace qel::test

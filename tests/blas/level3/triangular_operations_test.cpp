@@ -112,6 +112,33 @@ TYPED_TEST(TriangularOperations, cross_the_borders_of_small_blocks) {
   });
 }
 
+// The core library makes the records itself, for threads that serve another purpose too.
+TYPED_TEST(TriangularOperations, pack_both_operands_whatever_the_thread_is_for) {
+  using T = TypeParam;
+  Random random;
+  for (const uint32_t mode : {blk_info::packed_a, blk_info::no_copy})
+    for (const Side side : {Side::left, Side::right})
+      for (const Operation operation : {Operation::trmm, Operation::trsm, Operation::symm}) {
+        const int64_t order = 50, lines = 31;
+        Matrix<T> a(order, order, order), c(order, lines, order);
+        for (T& x : a.all) x = T{};
+        for (int64_t i = 0; i < order; ++i) a(i, i) = T{1};
+        const int64_t m = side == Side::left ? order : lines, n = order + lines - m;
+        Matrix<T> b(m, n, m);
+        random.fill(b);
+        const Matrix<T> before = b;
+        BlockedCall<T> call(
+            {.alpha = T{1}, .side = code(side), .uplo = 1, .diag = 1, .op = operation},
+            describe(a.data(), order, order, order, Op::none, GemmMatDesc::lower_triangle),
+            describe(b.data(), m, n, m), describe(c.data(), m, n, m));
+        call.info.blocking.mode = mode;
+        initialize_kernel_info(&call.op, &call.a, &call.b, &call.c, &call.info.blocking,
+                               &call.info);
+        call.run();
+        EXPECT_TRUE(before.all == (operation == Operation::symm ? c : b).all);
+      }
+}
+
 // ---- promised roundings ----
 
 template <class T>
