@@ -94,22 +94,24 @@ struct Tile {
   }
 
  private:
-  // The diagonal crosses vector v; the ones beyond it take all steps.
+  // The diagonal crosses vector v; those on its far side take all of the steps. Idle lanes repeat a
+  // product that is needed, so that they raise no exceptions of their own.
   template <bool from_diagonal, int parts, int v>
   [[gnu::always_inline]] void cross_vector(const R* a, const R* b) {
     constexpr int r0 = from_diagonal ? (v + 1) * lanes : 0, r1 = from_diagonal ? H : v * lanes;
     for (int q = 0; q < lanes; q += parts, a += H, b += W) {
       if constexpr (r0 < r1) step<r0, r1>(a, b);
-      const V rows = load<V>(a + v * lanes);
+      const V all = load<V>(a + v * lanes);
+      if constexpr (lanes == parts) {
 #pragma GCC unroll 8
-      for (int j = 0; j < W; ++j) {
-        const V next = fma(rows, splat<V>(b[j]), sum[j][v]);
-        if constexpr (lanes == parts)
-          sum[j][v] = next;
-        else if constexpr (from_diagonal)
-          sum[j][v] = select(detail::first_lanes<R, lanes>(q), sum[j][v], next);
-        else
-          sum[j][v] = select(detail::first_lanes<R, lanes>(q + parts), next, sum[j][v]);
+        for (int j = 0; j < W; ++j) sum[j][v] = fma(all, splat<V>(b[j]), sum[j][v]);
+      } else {
+        const auto first = detail::first_lanes<R, lanes>(from_diagonal ? q : q + parts);
+        const auto busy = from_diagonal ? ~first : first;
+        const V rows = select(busy, all, splat<V>(a[v * lanes + q]));
+#pragma GCC unroll 8
+        for (int j = 0; j < W; ++j)
+          sum[j][v] = select(busy, fma(rows, splat<V>(b[j]), sum[j][v]), sum[j][v]);
       }
     }
   }

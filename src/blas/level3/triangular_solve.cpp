@@ -6,43 +6,38 @@ namespace {
 
 // ---- arithmetic inside the triangle of a tile ----
 
-// A solved position with what complex products need of it.
+// A factor of complex products beside i times it.
 template <class V>
-struct Solved {
-  V x, turned;  // turned = i * x
+struct Factor {
+  V x, turned;
 };
-template <class V>
-Solved<V> solved(V x) {
-  return {x, swap_parts(conj(x))};
-}
-template <std::floating_point R, int N>
-Solved<Vec<R, N>> solved(Vec<R, N> x) {
-  return {x, x};
-}
-template <std::floating_point R>
-Solved<R> solved(R x) {
-  return {x, x};
+template <class T, class V>
+Factor<V> factor(V x) {
+  if constexpr (Complex<T>)
+    return {x, swap_parts(conj(x))};
+  else
+    return {x, x};
 }
 
-// Products of complex elements are rounded part by part before they are added.
+// The parts of complex products are rounded before they are added.
 template <class T, class V>
-V add_coupling(V sum, const Solved<V>& s, T factor) {
-  const V q = splat<V>(factor);
+V times_diagonal(const Factor<V>& f, T d) {
+  const V q = splat<V>(d);
   if constexpr (!Complex<T>) {
-    return fma(q, s.x, sum);
+    return f.x * q;
   } else {
     const V none = splat<V>(T{-0.f, -0.f});
-    return sum + fma(s.x, real_parts(q), none) + fma(s.turned, imaginary_parts(q), none);
+    return fma(f.x, real_parts(q), none) + fma(f.turned, imaginary_parts(q), none);
   }
 }
 template <class T, class V>
-V times_diagonal(V x, T d) {
-  const V q = splat<V>(d);
+V add_product(V sum, const Factor<V>& f, T element) {
+  const V q = splat<V>(element);
   if constexpr (!Complex<T>) {
-    return x * q;
+    return fma(q, f.x, sum);
   } else {
     const V none = splat<V>(T{-0.f, -0.f});
-    return fma(x, real_parts(q), none) + fma(swap_parts(conj(x)), imaginary_parts(q), none);
+    return sum + fma(f.x, real_parts(q), none) + fma(f.turned, imaginary_parts(q), none);
   }
 }
 
@@ -68,19 +63,19 @@ inline void solve_group(int64_t p, const Triangle<T>& a, V* x, int64_t step, int
   for (int64_t j = 0; j < p; ++j)
 #pragma GCC unroll 4
     for (int v = 0; v < vectors; ++v) {
-      const auto s = solved(x[j * step + v * distance]);
+      const auto solved = factor<T>(x[j * step + v * distance]);
 #pragma GCC unroll 4
-      for (int i = 0; i < count; ++i) b[i][v] = add_coupling(b[i][v], s, a(p + i, j));
+      for (int i = 0; i < count; ++i) b[i][v] = add_product(b[i][v], solved, a(p + i, j));
     }
 #pragma GCC unroll 4
   for (int j = 0; j < count; ++j)
 #pragma GCC unroll 4
     for (int v = 0; v < vectors; ++v) {
-      b[j][v] = times_diagonal(b[j][v], a(p + j, p + j));
-      const auto s = solved(b[j][v]);
+      const V result = times_diagonal(factor<T>(b[j][v]), a(p + j, p + j));
+      const auto solved = factor<T>(result);
 #pragma GCC unroll 4
-      for (int i = j + 1; i < count; ++i) b[i][v] = add_coupling(b[i][v], s, a(p + i, p + j));
-      x[(p + j) * step + v * distance] = b[j][v];
+      for (int i = j + 1; i < count; ++i) b[i][v] = add_product(b[i][v], solved, a(p + i, p + j));
+      x[(p + j) * step + v * distance] = result;
     }
 }
 
