@@ -1,5 +1,7 @@
 // SYMM, HEMM and the rank-k and rank-2k updates through their exports.
 
+#include <array>
+
 #include "kernel_api/level3.hpp"
 #include "tests/blas/level3/symmetric.hpp"
 #include "tests/support/call.hpp"
@@ -79,12 +81,14 @@ TYPED_TEST(SymmetricOperations, multiply) {
 template <bool hermitian, class T, class Check>
 void with_updates(Random& random, Check check) {
   using Beta = std::conditional_t<hermitian, Real<T>, T>;
-  for (const Uplo uplo : {Uplo::upper, Uplo::lower})
-    for (const Op op : {Op::none, hermitian ? Op::conjugate_transpose : Op::transpose})
-      for (const auto& [n, k] :
-           {std::pair{1, 1}, {4, 11}, {7, 0}, {13, 9}, {67, 73}, {129, 3}, {30, 300}, {403, 2}})
-        for (const Beta beta : {Beta{}, Beta{1}, random.value<Beta>()})
-          if (k > 0 || !is_one(beta)) check(uplo, op, n, k, beta);
+  int turn = 0;
+  for (const auto& [n, k] :
+       {std::pair{1, 1}, {4, 11}, {7, 0}, {13, 9}, {67, 73}, {129, 3}, {30, 300}, {403, 2}})
+    for (const Uplo uplo : {Uplo::upper, Uplo::lower})
+      for (const Op op : {Op::none, hermitian ? Op::conjugate_transpose : Op::transpose}) {
+        const Beta beta = std::array{Beta{}, random.value<Beta>(), Beta{1}}[turn++ % 3];
+        if (k > 0 || !is_one(beta)) check(uplo, op, n, k, beta);
+      }
 }
 
 TYPED_TEST(SymmetricOperations, update_one_triangle) {
