@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <vector>
 
 #include "bench/support.hpp"
@@ -7,90 +6,39 @@
 namespace qel::bench {
 namespace {
 
-// How fast an operation is beside our own GEMM, as a share of its speed on the same number of
-// floating-point operations. The arguments are the order of the symmetric or triangular matrix and
-// the other size of the product.
-template <class T, class Gemm, class Work>
-void beside_gemm(benchmark::State& state, double operations, Gemm gemm, Work work) {
-  constexpr int64_t n = 512;
-  const std::vector<T> a(n * n, T{1}), b(n * n, T{1});
-  std::vector<T> c(n * n);
-  measure(
-      state, operations * flops<T>, "of GEMM",
-      [&] {
-        const T one{1}, zero{};
-        const double begin = now();
-        gemm("N", "N", &n, &n, &n, &one, a.data(), &n, b.data(), &n, &zero, c.data(), &n);
-        return Probe{now() - begin, flops<T> * n * n * n};
-      },
-      work);
-}
+// Operations on matrices of order 512. The share is that of our own GEMM's speed, operation for
+// operation; a triangle needs half of them.
+#define OPERATION(name, p, T, products, ...)                                                      \
+  void name(benchmark::State& state) {                                                            \
+    const int64_t n = 512;                                                                        \
+    const T one{1};                                                                               \
+    std::vector<T> unit(n*n), b(n*n, one), c(n*n); /* a unit matrix keeps B as it is */           \
+    for (int64_t i = 0; i < n; ++i) unit[i * (n + 1)] = one;                                      \
+    const double operations = flops<T> * n * n * n;                                               \
+    const auto gemm = [&] {                                                                       \
+      const double begin = now();                                                                 \
+      qel_blas_avx2_x##p##gemm("N", "N", &n, &n, &n, &one, unit.data(), &n, b.data(), &n, &one,   \
+                               c.data(), &n);                                                     \
+      return Probe{now() - begin, operations};                                                    \
+    };                                                                                            \
+    measure(state, products* operations, "GFlop/s", gemm, [&] { qel_blas_avx2_x##__VA_ARGS__; }); \
+  }                                                                                               \
+  BENCHMARK(name);
 
-struct Shape {
-  int64_t order, other;
-};
-Shape shape(const benchmark::State& state) { return {state.range(0), state.range(1)}; }
-
-// A triangle of ones on the diagonal and nothing beside it keeps B as it is.
-template <class T>
-std::vector<T> unit_matrix(int64_t n) {
-  std::vector<T> a(n * n);
-  for (int64_t i = 0; i < n; ++i) a[i * (n + 1)] = T{1};
-  return a;
-}
-
-#define PRODUCT(name, routine, p, T, side, uplo, share)                                            \
-  void name(benchmark::State& state) {                                                             \
-    const auto [order, other] = shape(state);                                                      \
-    const int64_t m = *side == 'L' ? order : other, n = order + other - m;                         \
-    const T one{1};                                                                                \
-    const std::vector<T> a = unit_matrix<T>(order);                                                \
-    std::vector<T> b(m* n, one), c(m* n);                                                          \
-    beside_gemm<T>(state, share * order * order * other, qel_blas_avx2_x##p##gemm, [&] { routine; }); \
-  }                                                                                                \
-  BENCHMARK(name)->Args({512, 512})->Args({2000, 100});
-
-#define SYMM(p, T, side, uplo)                                                                   \
-  PRODUCT(p##symm_##side##uplo,                                                                  \
-          qel_blas_avx2_x##p##symm(#side, #uplo, &m, &n, &one, a.data(), &order, b.data(), &m, \
-                                   &one, c.data(), &m),                                          \
-          p, T, #side, #uplo, 1.0)
-#define TRIANGULAR(routine, p, T, side, uplo)                                                   \
-  PRODUCT(p##routine##_##side##uplo,                                                            \
-          qel_blas_avx2_x##p##routine(#side, #uplo, "N", "N", &m, &n, &one, a.data(), &order, \
-                                      b.data(), &m),                                            \
-          p, T, #side, #uplo, 0.5)
-#define PRODUCTS(p, T)                                               \
-  SYMM(p, T, L, L)                                                   \
-  SYMM(p, T, R, U)                                                   \
-  TRIANGULAR(trmm, p, T, L, L)                                       \
-  TRIANGULAR(trmm, p, T, L, U)                                       \
-  TRIANGULAR(trmm, p, T, R, L)                                       \
-  TRIANGULAR(trmm, p, T, R, U)                                       \
-  TRIANGULAR(trsm, p, T, L, L)                                       \
-  TRIANGULAR(trsm, p, T, L, U)                                       \
-  TRIANGULAR(trsm, p, T, R, L)                                       \
-  TRIANGULAR(trsm, p, T, R, U)
-QEL_FOR_SDCZ(PRODUCTS)
-
-#define UPDATE(name, p, T, products, routine)                                              \
-  void name(benchmark::State& state) {                                                     \
-    const auto [n, k] = shape(state);                                                      \
-    const T one{1};                                                                        \
-    const std::vector<T> a(n* k, one), b(n* k, one);                                       \
-    std::vector<T> c(n* n);                                                                \
-    beside_gemm<T>(state, products * 0.5 * n * n * k, qel_blas_avx2_x##p##gemm, [&] { routine; }); \
-  }                                                                                        \
-  BENCHMARK(name)->Args({512, 512})->Args({1000, 100});
-#define UPDATES(p, T)                                                                           \
-  UPDATE(p##syrk, p, T, 1,                                                                      \
-         qel_blas_avx2_x##p##syrk("L", "N", &n, &k, &one, a.data(), &n, &one, c.data(), &n))  \
-  UPDATE(p##syrk_pst, p, T, 1,                                                                  \
-         qel_blas_avx2_##p##syrk_pst("L", "N", &n, &k, &one, a.data(), &n, &one, c.data(), &n)) \
-  UPDATE(p##syr2k, p, T, 2,                                                                     \
-         qel_blas_avx2_x##p##syr2k("U", "N", &n, &k, &one, a.data(), &n, b.data(), &n, &one,  \
-                                   c.data(), &n))
-QEL_FOR_SDCZ(UPDATES)
+#define TRIANGULAR(p, T, routine, side)     \
+  OPERATION(p##routine##_##side, p, T, 0.5, \
+            p##routine(#side, "L", "N", "N", &n, &n, &one, unit.data(), &n, b.data(), &n))
+#define OPERATIONS(p, T)                                                                           \
+  OPERATION(p##symm, p, T, 1,                                                                      \
+            p##symm("L", "L", &n, &n, &one, unit.data(), &n, b.data(), &n, &one, c.data(), &n))    \
+  OPERATION(p##syrk, p, T, 0.5, p##syrk("L", "N", &n, &n, &one, b.data(), &n, &one, c.data(), &n)) \
+  OPERATION(p##syr2k, p, T, 1,                                                                     \
+            p##syr2k("L", "N", &n, &n, &one, unit.data(), &n, b.data(), &n, &one, c.data(), &n))   \
+  TRIANGULAR(p, T, trmm, L)                                                                        \
+  TRIANGULAR(p, T, trmm, R)                                                                        \
+  TRIANGULAR(p, T, trsm, L)                                                                        \
+  TRIANGULAR(p, T, trsm, R)
+QEL_FOR_SDCZ(OPERATIONS)
 
 }  // namespace
 }  // namespace qel::bench
