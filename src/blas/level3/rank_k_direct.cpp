@@ -193,6 +193,33 @@ void syrk_real(const Update<R>& update) {
 
 // ---- real, order 4: ten sums in registers ----
 
+// The elements from l on of the four rows of op(A).
+template <class R, class V>
+inline void load_four(const Update<R>& update, int64_t l, V (&rows)[4]) {
+  const auto columns = [&](int64_t first) {
+    struct {
+      Vec<R, 4> row[4];
+    } block;
+#pragma GCC unroll 4
+    for (int p = 0; p < 4; ++p) block.row[p] = load<Vec<R, 4>>(update.row(0, first + p));
+    transpose(block.row);
+    return block;
+  };
+  if (update.transposed) {
+#pragma GCC unroll 4
+    for (int i = 0; i < 4; ++i) rows[i] = load<V>(update.row(i, l));
+  } else if constexpr (V::lanes == 4) {
+    const auto block = columns(l);
+#pragma GCC unroll 4
+    for (int i = 0; i < 4; ++i) rows[i] = block.row[i];
+  } else {
+    const auto low = columns(l), high = columns(l + 4);
+#pragma GCC unroll 4
+    for (int i = 0; i < 4; ++i)
+      rows[i] = {__builtin_shufflevector(low.row[i].v, high.row[i].v, 0, 1, 2, 3, 4, 5, 6, 7)};
+  }
+}
+
 template <class R>
 void syrk_four(const Update<R>& update) {
   using V = Vec<R>;
@@ -220,8 +247,7 @@ void syrk_four(const Update<R>& update) {
     for (int s = 0; s < 10; ++s) parts[s] = first_lane<V>(sums[s]);
     for (; l + lanes <= update.k; l += lanes) {
       V rows[4];
-      for (int i = 0; i < 4; ++i)
-        for (int p = 0; p < lanes; ++p) rows[i].v[p] = element(i, l + p);
+      load_four(update, l, rows);
       for_each_pair([&](int i, int j, int s) { parts[s] = fma(rows[i], rows[j], parts[s]); });
     }
     for (int s = 0; s < 10; ++s) sums[s] = sum_halves(parts[s]);
