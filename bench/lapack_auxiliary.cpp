@@ -16,29 +16,33 @@ namespace {
     update(state, n* n * sizeof(T),                                                       \
            [&] { qel_lapack_ps_avx2_##name(&n, &n, c.data(), s.data(), a.data(), &n); }); \
   }                                                                                       \
-  BENCHMARK(name)->Arg(40)->Arg(1000);
+  BENCHMARK(name)->Arg(1000);
 SEQUENCE(dlasr_lvf, double)
 SEQUENCE(dlasr_ltf, double)
 SEQUENCE(dlasr_lbf, double)
 SEQUENCE(slasr_lvf, float)
 SEQUENCE(zlasr_lvf, ComplexDouble)
 
-#define NORM(name, T)                                                              \
-  void name(benchmark::State& state) {                                             \
-    const int64_t n = state.range(0);                                              \
-    const char letter = state.range(1);                                            \
-    const std::vector<T> a(n* n, T{1});                                            \
-    std::vector<Real<T>> work(n);                                                  \
-    read(state, n* n * sizeof(T), [&] {                                            \
-      benchmark::DoNotOptimize(                                                    \
-          qel_lapack_ps_avx2_x##name(&letter, &n, &n, a.data(), &n, work.data())); \
-    });                                                                            \
-  }                                                                                \
-  BENCHMARK(name)->ArgsProduct({{40, 4000}, {'M', 'O', 'I', 'F'}});
-NORM(dlange, double)
-NORM(slange, float)
-NORM(clange, ComplexFloat)
-NORM(zlange, ComplexDouble)
+template <class T, class Norm>
+void norm(benchmark::State& state, Norm norm, char letter) {
+  const int64_t n = 4000;
+  const std::vector<T> a(n * n, T{1});
+  std::vector<Real<T>> work(n);
+  read(state, n * n * sizeof(T),
+       [&] { benchmark::DoNotOptimize(norm(&letter, &n, &n, a.data(), &n, work.data())); });
+}
+#define NORM(p, T, letter)                                    \
+  void p##lange_##letter(benchmark::State& state) {           \
+    norm<T>(state, qel_lapack_ps_avx2_x##p##lange, *#letter); \
+  }                                                           \
+  BENCHMARK(p##lange_##letter);
+NORM(d, double, M)
+NORM(d, double, O)
+NORM(d, double, I)
+NORM(d, double, F)
+NORM(s, float, O)
+NORM(c, ComplexFloat, O)
+NORM(z, ComplexDouble, O)
 
 void dlansy(benchmark::State& state) {
   const int64_t n = state.range(0);
@@ -48,7 +52,7 @@ void dlansy(benchmark::State& state) {
     benchmark::DoNotOptimize(qel_lapack_ps_avx2_xdlansy("O", "U", &n, a.data(), &n, work.data()));
   });
 }
-BENCHMARK(dlansy)->Arg(40)->Arg(1000)->Arg(4000)->Arg(4003);
+BENCHMARK(dlansy)->Arg(1000)->Arg(4000);
 
 // A reflector of the given order on 500 columns or rows.
 template <class T, class Apply>
