@@ -2,6 +2,7 @@
 
 // What the LAPACK kernels share.
 
+#include <cmath>
 #include <limits>
 #include <utility>
 
@@ -93,5 +94,45 @@ template <class Order>
 inline constexpr int64_t fixed_order = 0;
 template <int64_t n>
 inline constexpr int64_t fixed_order<std::integral_constant<int64_t, n>> = n;
+
+// A column-major matrix: a[j] is column j, a[j][i] an element.
+template <class T>
+struct Columns {
+  T* first;
+  int64_t ld;
+  T* operator[](int64_t j) const { return first + j * ld; }
+};
+
+// sqrt(x^2 + y^2) with no square out of range; NaN if either is.
+template <std::floating_point R>
+inline R lapy2(R x, R y) {
+  if (x != x) return x;
+  if (y != y) return y;
+  x = __builtin_fabs(x), y = __builtin_fabs(y);
+  if (x < y) std::swap(x, y);
+  if (y == 0) return x;
+  const R ratio = y / x;
+  return x * std::sqrt(fma(ratio, ratio, R{1}));
+}
+
+// Multiplies by to / from in as many steps as it takes for no factor to leave the range.
+template <std::floating_point R, class Multiply>
+inline void lascl(R from, R to, Multiply multiply) {
+  constexpr R small = lamch<R>::safmin, large = 1 / small;
+  for (bool done = false; !done;) {
+    const R less_from = from * small, less_to = to * small;
+    R factor = to / from;
+    done = true;
+    if (less_from == from) {  // infinite or zero
+    } else if (less_to == to) {
+      factor = to;
+    } else if (__builtin_fabs(less_from) > __builtin_fabs(to)) {
+      factor = small, from = less_from, done = false;
+    } else if (__builtin_fabs(less_to) > __builtin_fabs(from)) {
+      factor = large, to = less_to, done = false;
+    }
+    multiply(factor);
+  }
+}
 
 }  // namespace qel::lapack
