@@ -94,7 +94,8 @@ class Reflector {
     int64_t i = begin;
     for (; i + Vec<double>::lanes <= end; i += Vec<double>::lanes)
       apply_at<Vec<double>>(a[k] + i, a.ld);
-    for (; i < end; ++i) apply_at<double>(a[k] + i, a.ld);
+    if ((end - i) & 2) apply_at<Vec<double, 2>>(a[k] + i, a.ld), i += 2;
+    if (i < end) apply_at<double>(a[k] + i, a.ld);
   }
 
  private:
@@ -118,14 +119,14 @@ class Reflector {
   double u_[order], t_[order];
 };
 
-// Finds the eigenvalues of h, whose rows and columns outside the window are triangular already.
-// With `with_schur` h becomes the Schur form T, and z, unless it is null, z * Q for h = Q * T *
-// Q^T. Returns 0, or the end of the part of the window that did not converge.
+// Finds the eigenvalues of h, which is triangular outside the window already. With `with_schur` h
+// becomes its Schur form T = Q^T * h * Q, and z, unless it is null, z * Q.
 class Hseqr {
  public:
   Hseqr(bool with_schur, int64_t n, Window window, Matrix h, double* wr, double* wi, Matrix z)
       : with_schur_(with_schur), n_(n), window_(window), h_(h), wr_(wr), wi_(wi), z_(z) {}
 
+  // Returns 0, or the end of that part of the window which did not converge.
   int64_t run() {
     const auto [begin, end] = window_;
     for (int64_t i = 0; i < n_; ++i)
@@ -179,7 +180,7 @@ class Hseqr {
     const double ab = std::max(below, above), ba = std::min(below, above);
     const double aa = std::max(own, difference), bb = std::min(own, difference);
     const double scale = 1 / (ab + aa);
-    return ab * ba * scale <= std::max(least, bb * ulp * aa * scale);
+    return ab * scale * ba <= std::max(least, aa * scale * bb * ulp);
   }
 
   // Two shifts re + i * im and re - i * im; the closer of two real ones twice.
