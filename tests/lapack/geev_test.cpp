@@ -98,9 +98,12 @@ TEST(Geev, eigenvectors_of_both_sides_satisfy_their_equations) {
       [&](int64_t i, int64_t j) {
         return (i * 5 + 3) % 7 > (j * 5 + 3) % 7 ? 0 : random.value<double>();
       },
-      [&](int64_t i, int64_t j) { return i == j       ? 2
-                                         : i == j + 1 ? 1e-9
-                                                      : j > i; },
+      [](int64_t i, int64_t j) { return i == j + 1 ? 1e-9
+                                        : j > i    ? 1
+                                                   : 2 * (i == j); },
+      // Equal eigenvalues, real ones and pairs: vectors grow beyond all numbers unless scaled.
+      [](int64_t i, int64_t j) { return j >= i ? 2 : 0; },
+      [](int64_t i, int64_t j) { return i / 2 == j / 2 ? j - i : j > i; },
       [&](int64_t i, int64_t j) {
         return std::abs(i - j) < 2 ? random.value<double>() * 1e200 : 0;
       },
