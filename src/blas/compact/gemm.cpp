@@ -1,0 +1,73 @@
+#include "blas/compact/gemm.hpp"
+
+#include "kernel_api/compact.hpp"
+
+using namespace qel;
+using namespace qel::compact;
+
+namespace {
+
+// t + x * (alpha * y), the product with alpha being rounded first.
+template <class E>
+struct OneTerm {
+  static constexpr int terms = 1;
+  E alpha;
+  E operator()(E t, E x, E y) const { return fma(x, alpha * y, t); }
+};
+template <class E>
+struct UnscaledTerm {
+  static constexpr int terms = 1;
+  E operator()(E t, E x, E y) const { return fma(x, y, t); }
+};
+// Eight terms summed apart: as four pairs, which double precision fuses. The last four may have
+// alpha at the other factor.
+template <class E>
+struct EightTerms {
+  static constexpr int terms = 8;
+  E alpha, last_x, last_y;
+  E operator()(E t, const View<E>& x, const View<E>& y) const {
+    const auto pair = [&](int q) {
+      const E last = (last_x * x(0, q + 4)) * (last_y * y(q + 4, 0));
+      return add_product<std::same_as<RealIn<E>, double>>(last, x(0, q), alpha * y(q, 0));
+    };
+    return t + ((pair(0) + pair(2)) + (pair(1) + pair(3)));
+  }
+};
+
+// Whole registers take one term after the other. Narrower ones sum the terms in eights, the rest
+// backwards, and scale X in place of Y. With both factors transposed it is Y in the eights after
+// all: for float in all terms, for double in the last four.
+template <class E, class R>
+void gemm(int64_t groups, int64_t m, int64_t n, int64_t k, R factor, View<E> x, int32_t op_x,
+          View<E> y, int32_t op_y, const Multiple<E>& start, View<E> c) {
+  const E alpha = splat<E>(factor), unit = one<E>();
+  if constexpr (sizeof(E) == 32) {
+    if (is_one(factor))
+      multiply(groups, m, n, k, c, x, y, UnscaledTerm<E>{}, start);
+    else
+      multiply(groups, m, n, k, c, x, y, OneTerm<E>{alpha}, start);
+  } else {
+    const int64_t eights = k & -8, rest = k - eights;
+    const bool both = is_transposed(op_x) && is_transposed(op_y);
+    if (both && std::same_as<R, float>)
+      multiply(groups, m, n, eights, c, x, y, EightTerms<E>{alpha, unit, alpha}, start);
+    else
+      multiply(groups, n, m, eights, c.turned(), y.turned(), x.turned(),
+               both ? EightTerms<E>{alpha, alpha, unit} : EightTerms<E>{alpha, unit, alpha}, start);
+    if (rest)
+      multiply(groups, n, m, rest, c.turned(), y.turned().cols_back(k), x.turned().rows_back(k),
+               OneTerm<E>{alpha});
+  }
+}
+
+}  // namespace
+
+#define GEMM(p, T)                                                                               \
+  QEL_EXPORT void qel_blas_avx2_x##p##gemm_compact(                                              \
+      int32_t layout, int32_t transa, int32_t transb, int64_t m, int64_t n, int64_t k, T alpha,  \
+      const Real<T>* a, int64_t lda, const Real<T>* b, int64_t ldb, T beta, Real<T>* c,          \
+      int64_t ldc, int32_t format, int64_t matrices) {                                           \
+    multiply_batch(layout, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, format, \
+                   matrices, [](auto... arguments) { gemm(arguments...); });                     \
+  }
+QEL_FOR_SD(GEMM)

@@ -1,0 +1,44 @@
+#pragma once
+
+// Forward substitution by blocks of unknowns, each finished in registers: the triangular solves,
+// and the panels of the factorisations beside a finished diagonal block.
+
+#include "blas/compact/tile.hpp"
+
+namespace qel::compact {
+
+// An unknown waits for the division of the one before, so tiles take few of them and many systems.
+template <class E, class Rule>
+inline constexpr int solve_rows_most = Rule::terms > 1 ? Rule::terms
+                                       : is_single<E>  ? 1
+                                                       : 2;
+template <class E, class Rule>
+inline constexpr int solve_cols_most = is_large<E, Rule> ? 6 : tile_cols<E, Rule>;
+
+// Solves for the H unknowns from `first` on: b(u, s) is unknown u of system s, a(u, k) its factor
+// for the source k. The rule is a step that subtracts x * y, and has the last word on an unknown
+// whose sources are subtracted: finish(t, i, group), with i counted from `first`.
+template <int H, class Rule, class E, class Start = AsStored>
+void solve_rows(int64_t groups, int64_t first, int64_t systems, View<E> a, View<E> b,
+                const Rule& rule, const Start& start = {}) {
+  const View<E> triangle = a.from(first, first);
+  in_runs<solve_cols_most<E, Rule>>(systems, [&](auto w, int64_t s) {
+    tile<H, w>(groups, b.from(first, s), a.from(first, 0), b.from(0, s), first, rule, start,
+               [&](E(&t)[H][w], int64_t group) {
+                 for_each_of<H, 1>([&](int i, int) {
+                   const auto factor = [&](int q) { return triangle(i, q, group); };
+                   for_each_of<1, w>([&](int, int j) {
+                     if constexpr (Rule::terms > 1) {
+                       t[i][j] = rule.subtract(t[i][j], i, factor, [&](int q) { return t[q][j]; });
+                     } else {
+#pragma GCC unroll 4
+                       for (int q = 0; q < i; ++q) t[i][j] = rule(t[i][j], factor(q), t[q][j]);
+                     }
+                   });
+                   rule.finish(t[i], i, group);
+                 });
+               });
+  });
+}
+
+}  // namespace qel::compact

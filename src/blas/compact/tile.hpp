@@ -1,0 +1,148 @@
+#pragma once
+
+// The one loop behind products, solves and factorisations: H x W elements of C stay in registers
+// while the terms x(i, p) * y(p, j) reach them one after the other, in the order of p.
+
+#include "blas/compact/products.hpp"
+
+namespace qel::compact {
+
+// The elements of a tile: as many as registers hold beside the factors of a step.
+template <class E>
+inline constexpr bool is_single = sizeof(Part<E>) == sizeof(RealIn<E>);
+template <class E, class Step>
+inline constexpr bool is_large = !is_split<E> && sizeof(E) == 32 && Step::terms == 1;
+template <class E, class Step>
+inline constexpr int tile_rows = is_single<E>        ? 1
+                                 : is_large<E, Step> ? 4
+                                                     : 2;
+template <class E, class Step>
+inline constexpr int tile_cols = is_single<E>        ? 1
+                                 : is_large<E, Step> ? 3
+                                                     : 2;
+
+// Calls work(size, first) for runs of at most `most` of n indices, without a short one at the end
+// where two even ones do.
+template <int most, class Work>
+[[gnu::always_inline]] inline void in_runs(int64_t n, const Work& work) {
+  for (int64_t i = 0; i < n;) {
+    const int64_t left = n - i,
+                  size = left <= most ? left : std::min<int64_t>(most, (left + 1) / 2);
+    with_constant<1, most>(size, [&](auto constant) { work(constant, i); });
+    i += size;
+  }
+}
+
+// The same with full runs as long as there are any.
+template <int most, class Work>
+[[gnu::always_inline]] inline void in_blocks(int64_t n, const Work& work) {
+  for (int64_t i = 0; i < n; i += most)
+    with_constant<1, most>(std::min<int64_t>(most, n - i), [&](auto size) { work(size, i); });
+}
+
+template <int H, int W, class Work>
+[[gnu::always_inline]] inline void for_each_of(const Work& work) {
+#pragma GCC unroll 8
+  for (int i = 0; i < H; ++i)
+#pragma GCC unroll 8
+    for (int j = 0; j < W; ++j) work(i, j);
+}
+
+// What the elements of a tile are when their first terms arrive.
+struct AsStored {
+  template <class E, int H, int W>
+  [[gnu::always_inline]] void operator()(E (&t)[H][W], const View<E>& c) const {
+    for_each_of<H, W>([&](int i, int j) { t[i][j] = c(i, j); });
+  }
+};
+struct Zeros {
+  template <class E, int H, int W>
+  [[gnu::always_inline]] void operator()(E (&t)[H][W], const View<E>&) const {
+    for_each_of<H, W>([&](int i, int j) { t[i][j] = E{}; });
+  }
+};
+// Their multiples; a factor of zero does not read them.
+template <class E>
+class Multiple {
+ public:
+  template <class T>
+  explicit Multiple(T factor)
+      : kind_(is_zero(factor)  ? zero
+              : is_one(factor) ? one
+                               : other),
+        factor_(splat_lanes<E>(factor)) {}
+  template <int H, int W>
+  [[gnu::always_inline]] void operator()(E (&t)[H][W], const View<E>& c) const {
+    if (kind_ == zero) return Zeros{}(t, c);
+    if (is_split<E> && kind_ == one) return AsStored{}(t, c);
+    // A real product with one is the element itself, and cheaper than the question.
+    for_each_of<H, W>([&](int i, int j) { t[i][j] = product(factor_, c(i, j)); });
+  }
+
+ private:
+  enum { zero, one, other } kind_;
+  E factor_;
+};
+
+struct Nothing {
+  template <class T>
+  void operator()(T&, int64_t) const {}
+};
+
+// A factor that is loaded once, not again for each product.
+template <class E>
+[[gnu::always_inline]] inline E in_register(E x) {
+  if constexpr (is_split<E>)
+    x.re = in_register(x.re), x.im = in_register(x.im);
+  else if constexpr (!is_single<E>)
+    asm("" : "+x"(x.v));
+  return x;
+}
+
+// step(t, x, y) adds Step::terms terms to t: one of the elements x and y, or several of the row x
+// and the column y. k is a multiple of that number. finish(t, group) has the last word before t is
+// stored.
+template <int H, int W, class Step, class E, class Start = AsStored, class Finish = Nothing>
+void tile(int64_t groups, View<E> c, View<E> x, View<E> y, int64_t k, const Step& step,
+          const Start& start = {}, const Finish& finish = {}) {
+  for (int64_t group = 0; group < groups; ++group) {
+    E t[H][W];
+    start(t, c);
+    for (int64_t p = 0; p < k; p += Step::terms) {
+      if constexpr (Step::terms == 1 && H < W) {
+        E xs[H];
+        for_each_of<H, 1>([&](int i, int) { xs[i] = in_register(x(i, p)); });
+        for_each_of<1, W>([&](int, int j) {
+          const E yj = in_register(y(p, j));
+          for_each_of<H, 1>([&](int i, int) { t[i][j] = step(t[i][j], xs[i], yj); });
+        });
+      } else if constexpr (Step::terms == 1) {
+        E ys[W];
+        for_each_of<1, W>([&](int, int j) { ys[j] = in_register(y(p, j)); });
+        for_each_of<H, 1>([&](int i, int) {
+          const E xi = in_register(x(i, p));
+          for_each_of<1, W>([&](int, int j) { t[i][j] = step(t[i][j], xi, ys[j]); });
+        });
+      } else {
+        for_each_of<H, W>(
+            [&](int i, int j) { t[i][j] = step(t[i][j], x.from(i, p), y.from(p, j)); });
+      }
+      if constexpr (is_single<E>) asm("");  // nothing here for the compiler to vectorize
+    }
+    finish(t, group);
+    for_each_of<H, W>([&](int i, int j) { c.set(i, j, t[i][j]); });
+    c.p += c.next, x.p += x.next, y.p += y.next;
+  }
+}
+
+template <class Step, class E, class Start = AsStored>
+void multiply(int64_t groups, int64_t m, int64_t n, int64_t k, View<E> c, View<E> x, View<E> y,
+              const Step& step, const Start& start = {}) {
+  in_runs<tile_cols<E, Step>>(n, [&](auto w, int64_t j) {
+    in_runs<tile_rows<E, Step>>(m, [&](auto h, int64_t i) {
+      tile<h, w>(groups, c.from(i, j), x.from(i, 0), y.from(0, j), k, step, start);
+    });
+  });
+}
+
+}  // namespace qel::compact
