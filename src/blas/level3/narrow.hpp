@@ -48,17 +48,20 @@ struct E4M3 {
   }
 };
 
-// The first `count` elements, at most eight; nothing else is read.
+// `count` elements, at most eight, `step` apart; nothing else is read.
 template <class Format>
-Vec<float> widen(const typename Format::Bits* p, int64_t count) {
-  if (count >= 8) return Format::widen(p);
+inline Vec<float> widen_strided(const typename Format::Bits* p, int64_t step, int64_t count) {
   typename Format::Bits some[8] = {};
-  for (int64_t i = 0; i < count; ++i) some[i] = p[i];
+  for (int64_t i = 0; i < count; ++i) some[i] = p[i * step];
   return Format::widen(some);
 }
 template <class Format>
-float widen(typename Format::Bits x) {
-  return widen<Format>(&x, 1)[0];
+inline Vec<float> widen(const typename Format::Bits* p, int64_t count) {
+  return count == 8 ? Format::widen(p) : widen_strided<Format>(p, 1, count);
+}
+template <class Format>
+inline float widen(typename Format::Bits x) {
+  return widen_strided<Format>(&x, 1, 1)[0];
 }
 inline uint16_t to_half(float x) {
   uint16_t some[8];
