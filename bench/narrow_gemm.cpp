@@ -46,7 +46,7 @@ void beside_sgemm(benchmark::State& state, int64_t n, Work work) {
     });                                                                                            \
     qel_core_set_vnni(before);                                                                     \
   }                                                                                                \
-  BENCHMARK(gemm_##name)->Args({100, 0})->Args({100, 2})->Args({1000, 0})->Args({1000, 2});
+  BENCHMARK(gemm_##name)->Args({100, 0})->Args({1000, 0})->Args({1000, 2});
 INTEGER_GEMM(s16s16s32, int16_t, int16_t)
 INTEGER_GEMM(s8u8s32, int8_t, uint8_t)
 
@@ -90,31 +90,17 @@ void gemv_s8u8s32(benchmark::State& state) {
 }
 BENCHMARK(gemv_s8u8s32);
 
-template <class T, class Entry>
-void gemv(benchmark::State& state, Entry entry, const char* trans, T factor, uint16_t element) {
-  const int64_t n = 8192, m = in_memory / n / 2, step = 1;
-  const std::vector<uint16_t> a(m * n, element), x(std::max(m, n), element);
-  std::vector<T> y(std::max(m, n), factor);
+void hgemv(benchmark::State& state) {
+  const int64_t n = 8000, m = in_memory / n / 2, step = 1;
+  const uint16_t factor = 0x3c00;
+  const std::vector<uint16_t> a(m * n, factor), x(std::max(m, n), factor);
+  std::vector<uint16_t> y(x);
   read(state, 2 * m * n, [&] {
-    entry(trans, &m, &n, &factor, a.data(), &m, x.data(), &step, &factor, y.data(), &step);
+    qel_blas_avx2_xhgemv(state.range(0) ? "T" : "N", &m, &n, &factor, a.data(), &m, x.data(), &step,
+                         &factor, y.data(), &step);
   });
 }
-void hgemv_n(benchmark::State& state) {
-  gemv(state, qel_blas_avx2_xhgemv, "N", uint16_t(0x3c00), 0x3c00);
-}
-void hgemv_t(benchmark::State& state) {
-  gemv(state, qel_blas_avx2_xhgemv, "T", uint16_t(0x3c00), 0x3c00);
-}
-void gemv_bf16_n(benchmark::State& state) {
-  gemv(state, qel_blas_avx2_xgemv_bf16bf16f32, "N", one, 0x3f80);
-}
-void gemv_bf16_t(benchmark::State& state) {
-  gemv(state, qel_blas_avx2_xgemv_bf16bf16f32, "T", one, 0x3f80);
-}
-BENCHMARK(hgemv_n);
-BENCHMARK(hgemv_t);
-BENCHMARK(gemv_bf16_n);
-BENCHMARK(gemv_bf16_t);
+BENCHMARK(hgemv)->Arg(0)->Arg(1);  // transposed
 
 }  // namespace
 }  // namespace qel::bench

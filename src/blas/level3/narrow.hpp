@@ -3,6 +3,8 @@
 // Narrow floating-point formats. Every element is a single-precision number, and so widened
 // exactly; eight move at a time.
 
+#include <algorithm>
+
 #include "simd/vec.hpp"
 
 namespace qel {
@@ -48,11 +50,12 @@ struct E4M3 {
   }
 };
 
-// `count` elements, at most eight, `step` apart; nothing else is read.
+// `count` elements, one to eight, `step` apart; nothing else is read. Idle lanes repeat the last
+// one, as a zero could meet an infinity.
 template <class Format>
 inline Vec<float> widen_strided(const typename Format::Bits* p, int64_t step, int64_t count) {
-  typename Format::Bits some[8] = {};
-  for (int64_t i = 0; i < count; ++i) some[i] = p[i * step];
+  typename Format::Bits some[8];
+  for (int64_t i = 0; i < 8; ++i) some[i] = p[std::min(i, count - 1) * step];
   return Format::widen(some);
 }
 template <class Format>

@@ -7,6 +7,7 @@
 #include "base/storage.hpp"
 #include "blas/level3/narrow.hpp"
 #include "kernel_api/narrow_gemm.hpp"
+#include "simd/transpose.hpp"
 
 namespace qel {
 namespace {
@@ -26,7 +27,7 @@ V add_up(V (&sums)[count]) {
 struct Halves {
   using Format = Half;
   using T = uint16_t;
-  static constexpr int row_group = 8;
+  static constexpr int row_sums = 8;
   static constexpr bool sums_go_on = false;  // each group is added up before the next
 
   static V term(V a, V x, V) { return a * x; }
@@ -42,7 +43,7 @@ struct Halves {
 struct Bfloats {
   using Format = Bfloat16;
   using T = float;
-  static constexpr int row_group = 4;
+  static constexpr int row_sums = 4;
   static constexpr bool sums_go_on = true;
 
   static V term(V a, V x, V alpha) { return x * (alpha * a); }
@@ -69,31 +70,45 @@ struct NarrowProduct {
 
   // ---- along the rows: y takes a column of A after the other ----
 
-  static constexpr int group = Order::row_group, running = Order::sums_go_on ? group : 1;
-  static constexpr int64_t several = 512;  // rows whose sums stay in the first cache
+  static constexpr int group = Order::row_sums, running = Order::sums_go_on ? group : 1;
+  static constexpr int64_t several = 16384 / running;  // rows whose sums stay on the stack
+
+  // Adds whole groups of columns to the sums of the rows [i, end).
+  template <int groups>
+  void add_columns(int64_t p, int64_t i, int64_t end, V (*sums)[running]) const {
+    V factors[groups * group];
+    for (int c = 0; c < groups * group; ++c) factors[c] = factor(p + c);
+    const auto add = [&](const auto& column) {
+      V* const sum = *sums++;
+#pragma GCC unroll 4
+      for (int g = 0; g < groups * group; g += group) {
+        V products[group];
+#pragma GCC unroll 8
+        for (int c = 0; c < group; ++c)
+          products[c] = Order::term(column(p + g + c), factors[g + c], alpha);
+        if constexpr (Order::sums_go_on)
+#pragma GCC unroll 8
+          for (int c = 0; c < group; ++c) sum[c] += products[c];
+        else
+          *sum += add_up(products);
+      }
+    };
+    for (; i + 8 <= end; i += 8) add([&](int64_t q) { return Format::widen(a + i + q * lda); });
+    if (i < end) add([&](int64_t q) { return column(i, q, end); });
+  }
 
   template <class Finish>
   void rows(int64_t m, const Finish& finish) const {
     const int64_t whole = terms / group * group;
     for (int64_t i = 0; i < m; i += several) {
       const int64_t end = std::min(i + several, m);
-      V sums[several / 8][running] = {};
-      for (int64_t p = 0; p < whole; p += group) {
-        V factors[group];
-        for (int c = 0; c < group; ++c) factors[c] = factor(p + c);
-        for (int64_t r = i; r < end; r += 8) {
-          V products[group], *const sum = sums[(r - i) / 8];
-#pragma GCC unroll 8
-          for (int c = 0; c < group; ++c)
-            products[c] = Order::term(column(r, p + c, end), factors[c], alpha);
-          if constexpr (Order::sums_go_on)
-            for (int c = 0; c < group; ++c) sum[c] += products[c];
-          else
-            *sum += add_up(products);
-        }
-      }
+      V sums[several / 8][running];
+      std::fill_n(&sums[0][0], (end - i + 7) / 8 * running, V{});
+      int64_t p = 0;
+      for (; p + 16 <= whole; p += 16) add_columns<16 / group>(p, i, end, sums);
+      for (; p < whole; p += group) add_columns<1>(p, i, end, sums);
       for (int64_t r = i; r < end; r += 8)
-        finish(r, add_up(sums[(r - i) / 8]), whole, [&](int64_t p) { return column(r, p, end); });
+        finish(r, add_up(sums[(r - i) / 8]), whole, [&](int64_t q) { return column(r, q, end); });
     }
   }
   V column(int64_t r, int64_t p, int64_t end) const {
@@ -111,18 +126,24 @@ struct NarrowProduct {
       for (int64_t p = 0; p < whole; p += 8) {
         const V factors =
             incx == 1 ? Format::widen(x + p) : widen_strided<Format>(x + p * incx, incx, 8);
+        V products[8];
 #pragma GCC unroll 8
         for (int c = 0; c < 8; ++c) {  // those that are missing repeat the last one
           const uint16_t* const column = a + p + (j + std::min<int64_t>(c, count - 1)) * lda;
-          const V products = Order::term(Format::widen(column), factors, alpha);
-          if constexpr (Order::sums_go_on)
-            sums[c] += products;
-          else
-            total.v[c] += sum_halves(products);
+          products[c] = Order::term(Format::widen(column), factors, alpha);
+        }
+        if constexpr (Order::sums_go_on) {
+#pragma GCC unroll 8
+          for (int c = 0; c < 8; ++c) sums[c] += products[c];
+        } else {
+          transpose(products);
+          total += add_up(products);
         }
       }
-      if constexpr (Order::sums_go_on)
-        for (int c = 0; c < 8; ++c) total.v[c] = sum_halves(sums[c]);
+      if constexpr (Order::sums_go_on) {
+        transpose(sums);
+        total = add_up(sums);
+      }
       finish(j, total, whole,
              [&](int64_t p) { return widen_strided<Format>(a + p + j * lda, lda, count); });
     }
