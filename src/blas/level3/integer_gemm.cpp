@@ -156,7 +156,7 @@ void integer_scale(Matrix c, const float* beta, OffsetKind offsetc) {
 }
 
 template <bool a_is_packed>
-int32_t integer_driver(const IntegerOpDesc* op, Matrix a, Matrix b, Matrix c,
+int64_t integer_driver(const IntegerOpDesc* op, Matrix a, Matrix b, Matrix c,
                        const IntegerBufs* given, const IntegerKernelInfo* info) {
   if (c->rows < 1 || c->cols < 1) return 0;
   if (a->cols < 1 || op->alpha == 0) {
@@ -181,9 +181,9 @@ int32_t integer_driver(const IntegerOpDesc* op, Matrix a, Matrix b, Matrix c,
   if (!done) info->fallback(op, a, b, c);
   return 0;
 }
-template int32_t integer_driver<true>(const IntegerOpDesc*, Matrix, Matrix, Matrix,
+template int64_t integer_driver<true>(const IntegerOpDesc*, Matrix, Matrix, Matrix,
                                       const IntegerBufs*, const IntegerKernelInfo*);
-template int32_t integer_driver<false>(const IntegerOpDesc*, Matrix, Matrix, Matrix,
+template int64_t integer_driver<false>(const IntegerOpDesc*, Matrix, Matrix, Matrix,
                                        const IntegerBufs*, const IntegerKernelInfo*);
 
 // Exact up to the one rounding, which also saturates; even the offset of C is inside it.

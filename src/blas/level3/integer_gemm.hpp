@@ -19,7 +19,7 @@ const char* integer_gemm_name(int64_t elem_size);
 // What the records of a call hold, apart from what depends on the processor.
 void integer_scale(const IntegerMatDesc* c, const float* beta, OffsetKind offsetc);
 template <bool a_is_packed>
-int32_t integer_driver(const IntegerOpDesc* op, const IntegerMatDesc* a, const IntegerMatDesc* b,
+int64_t integer_driver(const IntegerOpDesc* op, const IntegerMatDesc* a, const IntegerMatDesc* b,
                        const IntegerMatDesc* c, const IntegerBufs* given,
                        const IntegerKernelInfo* info);
 template <class A, class B>

@@ -39,28 +39,21 @@ struct PairBytes {
 // here they need no compiler flag, under which other functions could pick up such instructions too.
 enum class Vnni { none, avx, avx512 };
 
-template <Vnni form>
-struct DotWords : PairWords {
-  static constexpr int vectors = 3;
-  static Words step(Words sum, Words a, Words b) {
-    if constexpr (form == Vnni::avx)
-      asm("%{vex%} vpdpwssd %2, %1, %0" : "+x"(sum.v) : "x"(b.v), "x"(a.v));
-    else
-      asm("%{evex%} vpdpwssd %2, %1, %0" : "+x"(sum.v) : "x"(b.v), "x"(a.v));
-    return sum;
-  }
-};
-template <Vnni form>
-struct DotBytes : PairBytes {
-  static constexpr int vectors = 3;
-  static Words step(Words sum, Words a, Words b) {
-    if constexpr (form == Vnni::avx)
-      asm("%{vex%} vpdpbusd %2, %1, %0" : "+x"(sum.v) : "x"(b.v), "x"(a.v));
-    else
-      asm("%{evex%} vpdpbusd %2, %1, %0" : "+x"(sum.v) : "x"(b.v), "x"(a.v));
-    return sum;
-  }
-};
+#define DOT_STEP(name, Plain, instruction)                                             \
+  template <Vnni form>                                                                 \
+  struct name : Plain {                                                                \
+    static constexpr int vectors = 3;                                                  \
+    static Words step(Words sum, Words a, Words b) {                                   \
+      if constexpr (form == Vnni::avx)                                                 \
+        asm("%{vex%} " instruction " %2, %1, %0" : "+x"(sum.v) : "x"(b.v), "x"(a.v));  \
+      else                                                                             \
+        asm("%{evex%} " instruction " %2, %1, %0" : "+x"(sum.v) : "x"(b.v), "x"(a.v)); \
+      return sum;                                                                      \
+    }                                                                                  \
+  };
+DOT_STEP(DotWords, PairWords, "vpdpwssd")
+DOT_STEP(DotBytes, PairBytes, "vpdpbusd")
+#undef DOT_STEP
 
 template <class Step>
 inline constexpr int panel_rows = Step::vectors* Words::lanes;

@@ -53,7 +53,7 @@ struct IntegerKernelInfo {
   void* no_diagonal;
   Multiply multiply;
   void* no_triangle;
-  int32_t (*driver)(const IntegerOpDesc*, Matrix a, Matrix b, Matrix c, const IntegerBufs*,
+  int64_t (*driver)(const IntegerOpDesc*, Matrix a, Matrix b, Matrix c, const IntegerBufs*,
                     const IntegerKernelInfo*);
   void (*fallback)(const IntegerOpDesc*, Matrix a, Matrix b, Matrix c);
   void* unused[2];

@@ -3,6 +3,8 @@
 // Narrow floating-point formats. Every element is a single-precision number, and so widened
 // exactly; eight move at a time.
 
+#include <algorithm>
+
 #include "simd/vec.hpp"
 
 namespace qel {
@@ -48,17 +50,21 @@ struct E4M3 {
   }
 };
 
-// The first `count` elements, at most eight; nothing else is read.
+// `count` elements, one to eight, `step` apart; nothing else is read. Idle lanes repeat the last
+// one, as a zero could meet an infinity.
 template <class Format>
-Vec<float> widen(const typename Format::Bits* p, int64_t count) {
-  if (count >= 8) return Format::widen(p);
-  typename Format::Bits some[8] = {};
-  for (int64_t i = 0; i < count; ++i) some[i] = p[i];
+inline Vec<float> widen_strided(const typename Format::Bits* p, int64_t step, int64_t count) {
+  typename Format::Bits some[8];
+  for (int64_t i = 0; i < 8; ++i) some[i] = p[std::min(i, count - 1) * step];
   return Format::widen(some);
 }
 template <class Format>
-float widen(typename Format::Bits x) {
-  return widen<Format>(&x, 1)[0];
+inline Vec<float> widen(const typename Format::Bits* p, int64_t count) {
+  return count == 8 ? Format::widen(p) : widen_strided<Format>(p, 1, count);
+}
+template <class Format>
+inline float widen(typename Format::Bits x) {
+  return widen_strided<Format>(&x, 1, 1)[0];
 }
 inline uint16_t to_half(float x) {
   uint16_t some[8];

@@ -1,0 +1,106 @@
+// Products of narrow elements beside those in single precision of the same size: integers have to
+// be faster, and the conversions of the floating-point formats should not show. Products with a
+// vector stand beside a plain read of the matrix.
+
+#include "kernel_api/narrow_gemm.hpp"
+
+#include <vector>
+
+#include "bench/support.hpp"
+#include "core/control.hpp"
+#include "kernel_api/integer_gemm.hpp"
+#include "kernel_api/level3.hpp"
+
+namespace qel::bench {
+namespace {
+
+constexpr float one = 1, zero = 0;
+
+template <class Work>
+void beside_sgemm(benchmark::State& state, int64_t n, Work work) {
+  const std::vector<float> a(n * n, one), b(a);
+  std::vector<float> c(a);
+  const double operations = 2.0 * n * n * n;
+  const auto sgemm = [&] {
+    const double begin = now();
+    qel_blas_avx2_xsgemm("N", "N", &n, &n, &n, &one, a.data(), &n, b.data(), &n, &zero, c.data(),
+                         &n);
+    return Probe{now() - begin, operations};
+  };
+  measure(state, operations, "GOp/s beside SGEMM", sgemm, work);
+}
+
+// Without dot-product instructions (0) and with them.
+#define INTEGER_GEMM(name, A, B)                                                                   \
+  void gemm_##name(benchmark::State& state) {                                                      \
+    const int64_t n = state.range(0);                                                              \
+    const std::vector<A> a(n* n, 1);                                                               \
+    const std::vector<B> b(n* n, 1);                                                               \
+    std::vector<int32_t> c(n* n);                                                                  \
+    const A ao = 0;                                                                                \
+    const std::make_signed_t<B> bo = 0;                                                            \
+    const int32_t before = qel_core_set_vnni(state.range(1));                                      \
+    beside_sgemm(state, n, [&] {                                                                   \
+      qel_blas_avx2_xgemm_##name("N", "N", nullptr, &n, &n, &n, &one, a.data(), &n, &ao, b.data(), \
+                                 &n, &bo, &zero, c.data(), &n, nullptr);                           \
+    });                                                                                            \
+    qel_core_set_vnni(before);                                                                     \
+  }                                                                                                \
+  BENCHMARK(gemm_##name)->Args({100, 0})->Args({1000, 0})->Args({1000, 2});
+INTEGER_GEMM(s16s16s32, int16_t, int16_t)
+INTEGER_GEMM(s8u8s32, int8_t, uint8_t)
+
+constexpr int64_t order = 1000;
+#define NARROW_GEMM(name, Bits, bits_of_one)                                                  \
+  void gemm_##name(benchmark::State& state) {                                                 \
+    const std::vector<Bits> a(order*order, bits_of_one), b(a);                                \
+    std::vector<float> c(order* order);                                                       \
+    beside_sgemm(state, order, [&] {                                                          \
+      qel_blas_avx2_xgemm_##name("N", "N", nullptr, &order, &order, &order, &one, a.data(),   \
+                                 &order, nullptr, b.data(), &order, nullptr, &zero, c.data(), \
+                                 &order);                                                     \
+    });                                                                                       \
+  }                                                                                           \
+  BENCHMARK(gemm_##name);
+NARROW_GEMM(f16f16f32, uint16_t, 0x3c00)
+NARROW_GEMM(bf16bf16f32, uint16_t, 0x3f80)
+NARROW_GEMM(e4m3e4m3f32, uint8_t, 0x38)
+NARROW_GEMM(e5m2e5m2f32, uint8_t, 0x3c)
+
+void hgemm(benchmark::State& state) {
+  const uint16_t factor = 0x3c00;
+  const std::vector<uint16_t> a(order * order, factor), b(a);
+  std::vector<uint16_t> c(a);
+  beside_sgemm(state, order, [&] {
+    qel_blas_avx2_xhgemm("N", "N", &order, &order, &order, &factor, a.data(), &order, b.data(),
+                         &order, &factor, c.data(), &order);
+  });
+}
+BENCHMARK(hgemm);
+
+void gemv_s8u8s32(benchmark::State& state) {
+  const int64_t n = 8192, m = in_memory / n, step = 1;
+  const std::vector<int8_t> a(m * n, 1);
+  const std::vector<uint8_t> x(n, 1);
+  std::vector<int32_t> y(m);
+  read(state, m * n, [&] {
+    qel_blas_avx2_xgemv_s8u8s32(nullptr, nullptr, &m, &n, &one, a.data(), &n, nullptr, x.data(),
+                                nullptr, nullptr, &zero, y.data(), &step, nullptr, 0);
+  });
+}
+BENCHMARK(gemv_s8u8s32);
+
+void hgemv(benchmark::State& state) {
+  const int64_t n = 8000, m = in_memory / n / 2, step = 1;
+  const uint16_t factor = 0x3c00;
+  const std::vector<uint16_t> a(m * n, factor), x(std::max(m, n), factor);
+  std::vector<uint16_t> y(x);
+  read(state, 2 * m * n, [&] {
+    qel_blas_avx2_xhgemv(state.range(0) ? "T" : "N", &m, &n, &factor, a.data(), &m, x.data(), &step,
+                         &factor, y.data(), &step);
+  });
+}
+BENCHMARK(hgemv)->Arg(0)->Arg(1);  // transposed
+
+}  // namespace
+}  // namespace qel::bench
