@@ -66,5 +66,16 @@ SYTRF(dsytrf_u_small, double)
 SYTRF(dsytrf_l_small, double)
 SYTRF(ssytrf_l_small, float)
 
+#define GEQRF(p, T)                                                                           \
+  void p##geqrf_small(benchmark::State& state) {                                              \
+    std::vector<T> tau(state.range(0)), work(state.range(0));                                 \
+    factors<T>(state, 2. / 3, [&](int64_t n, T* a) {                                          \
+      int64_t info;                                                                           \
+      qel_lapack_ps_avx2_##p##geqrf_small(&n, &n, a, &n, tau.data(), work.data(), &n, &info); \
+    });                                                                                       \
+  }                                                                                           \
+  BENCHMARK(p##geqrf_small)->Apply(orders);
+QEL_FOR_SDCZ(GEQRF)
+
 }  // namespace
 }  // namespace qel::bench
