@@ -77,5 +77,23 @@ SYTRF(ssytrf_l_small, float)
   BENCHMARK(p##geqrf_small)->Apply(orders);
 QEL_FOR_SDCZ(GEQRF)
 
+// The speed counts a single sweep over all pairs; it takes about six to ten.
+#define GESVD(p, T, ...)                                                                          \
+  void p##gesvd_square_small(benchmark::State& state) {                                           \
+    const int64_t size = state.range(0) * state.range(0);                                         \
+    std::vector<T> u(size), vt(size);                                                             \
+    std::vector<Real<T>> s(state.range(0));                                                       \
+    factors<T>(state, 4, [&](int64_t n, T* a) {                                                   \
+      int64_t info;                                                                               \
+      qel_lapack_ps_avx2_##p##gesvd_square_small("Y", "Y", &n, &n, a, &n, s.data(), &n, u.data(), \
+                                                 &n, &n, vt.data(), &n, nullptr, nullptr,         \
+                                                 __VA_ARGS__& info);                              \
+    });                                                                                           \
+  }                                                                                               \
+  BENCHMARK(p##gesvd_square_small)->RangeMultiplier(2)->Range(2, 64);
+GESVD(s, float)
+GESVD(d, double)
+GESVD(z, ComplexDouble, nullptr, )
+
 }  // namespace
 }  // namespace qel::bench

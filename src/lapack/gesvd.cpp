@@ -45,12 +45,18 @@ int64_t decompose(char jobu, char jobvt, int64_t m, int64_t n, T* a, int64_t lda
   const int exponent = extreme ? std::ilogb(largest) : 0;
   if (extreme) for_parts([&](R& x) { x = std::scalbn(x, -exponent); });
   bool done = true;
+  const auto transpose_vt = [&] {
+    for (int64_t j = 1; jobvt != 'N' && j < n; ++j)
+      for (int64_t i = 0; i < j; ++i) std::swap(vt[i + j * ldvt], vt[j + i * ldvt]);
+  };
+  transpose_vt();
   with_order<1, 4>(n, [&](auto order) {
-    using Svd = JacobiSvd<T, decltype(order)>;
-    Svd svd(order, {a, lda}, {jobu == 'N' ? nullptr : u, ldu}, {jobvt == 'N' ? nullptr : vt, ldvt});
+    JacobiSvd<T, decltype(order)> svd(order, {a, lda}, {jobu == 'N' ? nullptr : u, ldu},
+                                      {jobvt == 'N' ? nullptr : vt, ldvt});
     done = svd.diagonalize();
     svd.finish(s);
   });
+  transpose_vt();
   if (extreme) {
     for_parts([&](R& x) { x = std::scalbn(x, exponent); });
     for (int64_t i = 0; i < n; ++i) s[i] = std::scalbn(s[i], exponent);

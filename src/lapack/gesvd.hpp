@@ -47,7 +47,8 @@ class JacobiSvd {
     T* first;
     int64_t ld;
   };
-  JacobiSvd(Order n, Lines a, Lines u, Lines vt) : n_(n), a_(a), u_(u), vt_(vt) {}
+  // VT comes transposed: its rows turn faster when they are contiguous.
+  JacobiSvd(Order n, Lines a, Lines u, Lines v) : n_(n), a_(a), u_(u), v_(v) {}
 
   // Returns whether all that is left beside the diagonal is rounding.
   bool diagonalize() {
@@ -89,7 +90,7 @@ class JacobiSvd {
         const auto exchange = [](auto& x, auto& y) { std::swap(x, y); };
         exchange(at(i, i), at(p, p));
         turn_columns(u_, i, p, exchange);
-        turn_rows(vt_, i, p, exchange);
+        turn_columns(v_, i, p, exchange);
       }
       if constexpr (Complex<T>)
         s[i] = at(i, i).re;
@@ -112,9 +113,10 @@ class JacobiSvd {
 
   // Works on the elements of two rows or columns in pairs.
   template <class Turn>
-  void turn_rows(Lines m, int64_t p, int64_t q, const Turn& turn) const {
-    if (m.first == nullptr) return;
-    for (int64_t j = 0; j < n_; ++j) turn(m.first[p + j * m.ld], m.first[q + j * m.ld]);
+  void turn_rows(int64_t p, int64_t q, const Turn& turn) const {
+    T *x = &at(p, 0), *y = &at(q, 0);
+    const int64_t ld = a_.ld;
+    for (int64_t j = 0; j < n_; ++j, x += ld, y += ld) turn(*x, *y);
   }
   template <class Turn>
   void turn_columns(Lines m, int64_t p, int64_t q, const Turn& turn) const {
@@ -130,9 +132,8 @@ class JacobiSvd {
     }
     for (; i < n_; ++i) turn(x[i], y[i]);
   }
-  void scale_row(Lines m, int64_t i, T factor) const {
-    for (int64_t j = 0; m.first && j < n_; ++j)
-      m.first[i + j * m.ld] = mul(factor, m.first[i + j * m.ld]);
+  void scale_row(int64_t i, T factor) const {
+    for (int64_t j = 0; j < n_; ++j) at(i, j) = mul(factor, at(i, j));
   }
   void scale_column(Lines m, int64_t j, T factor) const {
     for (int64_t i = 0; m.first && i < n_; ++i)
@@ -175,10 +176,10 @@ class JacobiSvd {
       x = fma(was, c, -multiply_parts(y, s));
       y = fma(c, y, multiply_parts(was, s));
     };
-    turn_rows(a_, p, q, left);
+    turn_rows(p, q, left);
     turn_columns(u_, p, q, left);
     turn_columns(a_, p, q, right);
-    turn_rows(vt_, p, q, right);
+    turn_columns(v_, p, q, right);
     see(at(p, p)), see(at(q, q));
     return true;
   }
@@ -197,7 +198,7 @@ class JacobiSvd {
           y = mul(splat<V>(conj(by_x)), y) - mul(splat<V>(conj(by_y)), was);
         };
       };
-      turn_rows(a_, p, q, rotation(c, conj(s)));
+      turn_rows(p, q, rotation(c, conj(s)));
       turn_columns(u_, p, q, rotation(conj(c), s));
     } else {
       at(p, p) = at(q, p) = T{};
@@ -206,19 +207,19 @@ class JacobiSvd {
     if (has_phase(at(p, q))) {
       const T phase = direction(at(p, q));
       if (turned)
-        scale_column(a_, q, conj(phase)), scale_row(vt_, q, phase);
+        scale_column(a_, q, conj(phase)), scale_column(v_, q, phase);
       else
-        scale_row(a_, p, conj(phase)), scale_column(u_, p, phase);
+        scale_row(p, conj(phase)), scale_column(u_, p, phase);
     }
     if (has_phase(at(q, q))) {
       const T phase = direction(at(q, q));
-      scale_row(a_, q, conj(phase));
+      scale_row(q, conj(phase));
       scale_column(u_, q, phase);
     }
   }
 
   Order n_;
-  Lines a_, u_, vt_;
+  Lines a_, u_, v_;
   R largest_ = 0;  // on the diagonal so far
 };
 
