@@ -66,5 +66,34 @@ SYTRF(dsytrf_u_small, double)
 SYTRF(dsytrf_l_small, double)
 SYTRF(ssytrf_l_small, float)
 
+#define GEQRF(p, T)                                                                           \
+  void p##geqrf_small(benchmark::State& state) {                                              \
+    std::vector<T> tau(state.range(0)), work(state.range(0));                                 \
+    factors<T>(state, 2. / 3, [&](int64_t n, T* a) {                                          \
+      int64_t info;                                                                           \
+      qel_lapack_ps_avx2_##p##geqrf_small(&n, &n, a, &n, tau.data(), work.data(), &n, &info); \
+    });                                                                                       \
+  }                                                                                           \
+  BENCHMARK(p##geqrf_small)->Apply(orders);
+QEL_FOR_SDCZ(GEQRF)
+
+// The speed counts a single sweep over all pairs; it takes about six to ten.
+#define GESVD(p, T, ...)                                                                          \
+  void p##gesvd_square_small(benchmark::State& state) {                                           \
+    const int64_t size = state.range(0) * state.range(0);                                         \
+    std::vector<T> u(size), vt(size);                                                             \
+    std::vector<Real<T>> s(state.range(0));                                                       \
+    factors<T>(state, 4, [&](int64_t n, T* a) {                                                   \
+      int64_t info;                                                                               \
+      qel_lapack_ps_avx2_##p##gesvd_square_small("Y", "Y", &n, &n, a, &n, s.data(), &n, u.data(), \
+                                                 &n, &n, vt.data(), &n, nullptr, nullptr,         \
+                                                 __VA_ARGS__& info);                              \
+    });                                                                                           \
+  }                                                                                               \
+  BENCHMARK(p##gesvd_square_small)->RangeMultiplier(2)->Range(2, 64);
+GESVD(s, float)
+GESVD(d, double)
+GESVD(z, ComplexDouble, nullptr, )
+
 }  // namespace
 }  // namespace qel::bench

@@ -32,3 +32,17 @@ SYTRF(dsytrf_l_small, double)
                       const int64_t* lwork, int64_t* info)
 QEL_FOR_SDCZ(GEQRF)
 #undef GEQRF
+
+// Singular values and vectors of a square matrix. jobu and jobvt: 'Y' starts from the identity with
+// ncu columns of U or nrvt rows of VT, 'N' wants none, any other letter multiplies what is there.
+#define GESVD(p, T, ...)                                                                   \
+  QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##p##gesvd_square_small, const char* jobu,  \
+                      const char* jobvt, const int64_t* m, const int64_t* n, T* a,         \
+                      const int64_t* lda, qel::Real<T>* s, const int64_t* ncu, T* u,       \
+                      const int64_t* ldu, const int64_t* nrvt, T* vt, const int64_t* ldvt, \
+                      T* work, const int64_t* lwork, __VA_ARGS__ int64_t* info)
+GESVD(s, float)
+GESVD(d, double)
+GESVD(c, ComplexFloat, float* rwork, )
+GESVD(z, ComplexDouble, double* rwork, )
+#undef GESVD

@@ -136,12 +136,15 @@ inline void lascl(R from, R to, Multiply multiply) {
 }
 
 // Complex elements part by part: for sums whose real and imaginary parts are rounded in their own
-// ways.
-template <Complex T>
+// ways, and for real factors.
+template <class T>
 constexpr T multiply_parts(T a, T b) {
-  return {a.re * b.re, a.im * b.im};
+  if constexpr (Complex<T>)
+    return {a.re * b.re, a.im * b.im};
+  else
+    return a * b;
 }
-template <Complex T, int N>
+template <class T, int N>
 inline Vec<T, N> multiply_parts(Vec<T, N> a, Vec<T, N> b) {
   return {a.v * b.v};
 }

@@ -108,7 +108,28 @@ inline V add_term(V sum, ConjugateTerm<fusion, V> f) {
     return join_parts(sum + multiply_parts(re, f.v) + by_im, imaginary);
 }
 
-// B = H^H * B for a few columns of n rows.
+// Adds multiples of v to a few columns of n rows.
+template <int columns, class T>
+inline void add_multiples(int64_t n, const T* v, const T* factor, T* b, int64_t lda) {
+  const auto add = [&]<class V>(int64_t i) {
+    const V x = load<V>(v + i);
+#pragma GCC unroll 8
+    for (int c = 0; c < columns; ++c) {
+      T* const target = b + c * lda + i;
+      const V y = load<V>(target), t = splat<V>(factor[c]);
+      if constexpr (Complex<T>)
+        store(target, fma(imaginary_parts(x), splat<V>(T{-factor[c].im, factor[c].re}),
+                          fma(real_parts(x), t, y)));
+      else
+        store(target, add_product<std::same_as<T, double>>(y, x, t));
+    }
+  };
+  int64_t i = 0;
+  for (; i + Vec<T>::lanes <= n; i += Vec<T>::lanes) add.template operator()<Vec<T>>(i);
+  for (; i < n; ++i) add.template operator()<T>(i);
+}
+
+// B = H^H * B for a few columns. All of v is in memory here, its first element too.
 template <int columns, bool fixed, Fusion whole, Fusion rest, class T>
 inline void apply_reflector(int64_t n, const T* v, T tau, T* b, int64_t lda) {
   constexpr int lanes = Vec<T>::lanes, groups = Complex<T> && !fixed ? 2 : 1;
@@ -117,9 +138,10 @@ inline void apply_reflector(int64_t n, const T* v, T tau, T* b, int64_t lda) {
   const bool fused_last = !Complex<T> && rest == Fusion::full;
   T factor[columns] = {};
   lane_sums<order>(n - fused_last, factor, [&]<class V>(int64_t i, int c) {
+    constexpr Fusion fusion = qel::lanes<V> == 1 ? rest : whole;
     const V x = load<V>(v + i), y = load<V>(b + c * lda + i);
     if constexpr (Complex<T>)
-      return ConjugateTerm < qel::lanes<V> == 1 ? rest : whole, V > {x, y};
+      return ConjugateTerm<fusion, V>{x, y};
     else
       return Factors<V>{x, y};
   });
@@ -131,21 +153,7 @@ inline void apply_reflector(int64_t n, const T* v, T tau, T* b, int64_t lda) {
       if (fused_last) factor[c] = fma(v[n - 1], b[c * lda + n - 1], factor[c]);
       factor[c] = -(tau * factor[c]);
     }
-  const auto add = [&]<class V>(int64_t i) {
-    const V x = load<V>(v + i);
-    for (int c = 0; c < columns; ++c) {
-      T* const target = b + c * lda + i;
-      const V y = load<V>(target);
-      if constexpr (Complex<T>)
-        store(target, fma(imaginary_parts(x), splat<V>(T{-factor[c].im, factor[c].re}),
-                          fma(real_parts(x), splat<V>(factor[c]), y)));
-      else
-        store(target, fma(x, splat<V>(factor[c]), y));
-    }
-  };
-  int64_t i = 0;
-  for (; i + lanes <= n; i += lanes) add.template operator()<Vec<T>>(i);
-  for (; i < n; ++i) add.template operator()<T>(i);
+  add_multiples<columns>(n, v, factor, b, lda);
 }
 
 // Single precision adds up the rows in their order, for as many columns as a vector has lanes, and
@@ -154,7 +162,7 @@ inline void apply_in_order(int64_t n, int64_t columns, const float* v, float tau
                            int64_t lda) {
   using V = Vec<float>;
   constexpr int lanes = V::lanes;
-  float* column[lanes];
+  const float* column[lanes];  // the last one stands in for those that are missing
   for (int l = 0; l < lanes; ++l) column[l] = b + std::min<int64_t>(l, columns - 1) * lda;
   V sum{};
   int64_t i = 0;
@@ -169,9 +177,10 @@ inline void apply_in_order(int64_t n, int64_t columns, const float* v, float tau
     for (int l = 0; l < lanes; ++l) x.v[l] = column[l][i];
     sum += splat<V>(v[i]) * x;
   }
-  const V factor = splat<V>(tau) * sum;
-  for (int l = 0; l < std::min<int64_t>(lanes, columns); ++l)
-    for (i = 0; i < n; ++i) column[l][i] -= v[i] * factor[l];
+  float factor[lanes];
+  store(factor, -(splat<V>(tau) * sum));
+  if (columns >= lanes) return add_multiples<lanes>(n, v, factor, b, lda);
+  for (int l = 0; l < columns; ++l) add_multiples<1>(n, v, factor + l, b + l * lda, lda);
 }
 
 template <class T, class Rows, class Columns>
