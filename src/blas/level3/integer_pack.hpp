@@ -20,7 +20,7 @@ template <int bytes>
 inline __m128i load_bytes(const void* p) {
   if constexpr (bytes == 16) return _mm_loadu_si128(static_cast<const __m128i*>(p));
   if constexpr (bytes == 8) return _mm_loadl_epi64(static_cast<const __m128i*>(p));
-  if constexpr (bytes == 4) return _mm_loadu_si32(p);
+  if constexpr (bytes == 4) return (__m128i)_mm_load_ss(static_cast<const float*>(p));
 }
 
 // One word of each of `count` lines, 4 or 8, whose elements at one depth lie side by side.
