@@ -59,9 +59,12 @@ class Cholesky {
       const int64_t done = factor_block(p), failed = p + done < n_ && done < width;
       const int64_t columns = done + (failed && pivot == Pivot::with_the_rest);
       int64_t i = columns > 0 ? p + width : n_;
-      for (; i + tiles * width <= n_; i += tiles * width) finish_rows<tiles, true>(i, p, columns);
-      for (; i + width <= n_; i += width) finish_rows<1, true>(i, p, columns);
-      if (i < n_) finish_rows<1, false>(i, p, columns);
+      if constexpr (upper) {
+        for (; i < n_; i += width) finish_rows<1, true>(i, p, columns);
+      } else {
+        for (; i + tiles * width <= n_; i += tiles * width) finish_rows<tiles, true>(i, p, columns);
+        for (; i < n_; i += width) finish_rows<1, false>(i, p, columns);
+      }
       if (failed) return p + done + 1;
     }
     return 0;
@@ -85,7 +88,7 @@ class Cholesky {
   using R = Real<T>;
   static constexpr bool upper = uplo == Uplo::upper;
   static constexpr int width = V::lanes;
-  static constexpr int tiles = std::same_as<R, double> && !upper ? 2 : 1;  // at a time
+  static constexpr int tiles = std::same_as<R, double> ? 2 : 1;  // of L at a time
 
   T* at(int64_t i, int64_t j) const { return upper ? a_ + i * lda_ + j : a_ + i + j * lda_; }
 
@@ -153,22 +156,26 @@ class Cholesky {
 
   // Rows of U are dot products of its columns, summed by lanes as far as these go.
   int64_t reduce_by_dots(int64_t i, int64_t p, V (&x)[width]) const {
-    constexpr int step = Complex<T> ? 2 * width : width;
+    constexpr int step = Complex<T> ? 2 * width : width, columns = 8 / step;
     const int64_t terms = p / step * step;
     if (terms == 0) return 0;
+    const T *row[width], *column[width];
+    for (int r = 0; r < width; ++r) {
+      row[r] = at(std::min(p + r, n_ - 1), 0);
+      column[r] = at(std::min(i + r, n_ - 1), 0);
+    }
     T sums[width][width];
-    for (int s = 0; s < width; ++s) {
-      const T* const column = at(std::min(i + s, n_ - 1), 0);
-      T sum[width] = {};
+    for (int s = 0; s < width; s += columns) {
+      T sum[columns * width] = {};
       lane_sums<plan({step / width, width, step, separate})>(
-          terms, sum, [&]<class W>(int64_t k, int r) {
-            const W x = load<W>(column + k), y = load<W>(at(std::min(p + r, n_ - 1), k));
+          terms, sum, [&]<class W>(int64_t k, int c) {
+            const W x = load<W>(column[s + c / width] + k), y = load<W>(row[c % width] + k);
             if constexpr (Complex<T>)
               return ConjugateProduct<W>{x, y};
             else
               return Factors<W>{-x, y};
           });
-      for (int r = 0; r < width; ++r) sums[r][s] = sum[r];
+      for (int c = 0; c < columns * width; ++c) sums[c % width][s + c / width] = sum[c];
     }
     for (int r = 0; r < width; ++r) x[r] = x[r] + load<V>(sums[r]);
     return terms;
@@ -227,7 +234,7 @@ class Cholesky {
     if (p > 0) {
       V x[1][width];
       for (int j = 0; j < width; ++j) x[0][j] = load<V>(square[j]);
-      columns == width ? reduce<true>(p, p, x) : reduce<false>(p, p, x);
+      upper ? reduce<true>(p, p, x) : reduce<false>(p, p, x);
       for (int j = 0; j < width; ++j) store(square[j], x[0][j]);
     }
 #pragma GCC unroll 8
@@ -256,8 +263,8 @@ class Cholesky {
   int64_t n_;
   T* a_;
   int64_t lda_;
-  T block_[width][width];  // columns of the square that was factored last
-  R factor_[width];        // reciprocals of its diagonal
+  T block_[width][width] = {};  // columns of the square that was factored last
+  R factor_[width] = {};        // reciprocals of its diagonal
 };
 
 // Orders up to 5, element by element. Element (i, j) of the lower triangle lies at
