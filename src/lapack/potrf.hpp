@@ -10,7 +10,6 @@
 
 #include "base/options.hpp"
 #include "lapack/common.hpp"
-#include "simd/lane_sum.hpp"
 #include "simd/transpose.hpp"
 
 namespace qel::lapack {
@@ -156,28 +155,40 @@ class Cholesky {
 
   // Rows of U are dot products of its columns, summed by lanes as far as these go.
   int64_t reduce_by_dots(int64_t i, int64_t p, V (&x)[width]) const {
-    constexpr int step = Complex<T> ? 2 * width : width, columns = 8 / step;
+    constexpr int groups = Complex<T> ? 2 : 1, step = groups * width;
     const int64_t terms = p / step * step;
     if (terms == 0) return 0;
-    const T *row[width], *column[width];
-    for (int r = 0; r < width; ++r) {
-      row[r] = at(std::min(p + r, n_ - 1), 0);
-      column[r] = at(std::min(i + r, n_ - 1), 0);
-    }
-    T sums[width][width];
-    for (int s = 0; s < width; s += columns) {
-      T sum[columns * width] = {};
-      lane_sums<plan({step / width, width, step, separate})>(
-          terms, sum, [&]<class W>(int64_t k, int c) {
-            const W x = load<W>(column[s + c / width] + k), y = load<W>(row[c % width] + k);
+    const T* row[width];
+    for (int r = 0; r < width; ++r) row[r] = at(std::min(p + r, n_ - 1), 0);
+    V total[width];
+#pragma GCC unroll 8
+    for (int s = 0; s < width; ++s) {
+      const T* const column = at(std::min(i + s, n_ - 1), 0);
+      V sum[groups][width] = {};
+      for (int64_t k = 0; k < terms; k += step)
+#pragma GCC unroll 2
+        for (int g = 0; g < groups; ++g) {
+          const V y = load<V>(column + k + g * width);
+#pragma GCC unroll 8
+          for (int r = 0; r < width; ++r) {
+            const V z = load<V>(row[r] + k + g * width);
             if constexpr (Complex<T>)
-              return ConjugateProduct<W>{x, y};
+              sum[g][r] = add_term<false>(sum[g][r], ConjugateProduct<V>{y, z});
             else
-              return Factors<W>{-x, y};
-          });
-      for (int c = 0; c < columns * width; ++c) sums[c % width][s + c / width] = sum[c];
+              sum[g][r] = sum[g][r] - y * z;
+          }
+        }
+      if constexpr (groups == 2)
+        for (int r = 0; r < width; ++r) sum[0][r] += sum[1][r];
+      transpose(sum[0]);
+#pragma GCC unroll 4
+      for (int half = width / 2; half > 0; half /= 2)
+#pragma GCC unroll 4
+        for (int l = 0; l < half; ++l) sum[0][l] += sum[0][l + half];
+      total[s] = sum[0][0];
     }
-    for (int r = 0; r < width; ++r) x[r] = x[r] + load<V>(sums[r]);
+    transpose(total);
+    for (int r = 0; r < width; ++r) x[r] += total[r];
     return terms;
   }
 
