@@ -69,6 +69,10 @@ class Cholesky {
     return 0;
   }
 
+  // The last rows, (n - j) mod 4 of them in column j, take four columns at a time in two halves.
+  static constexpr bool last_rows_differ =
+      std::same_as<T, double> && uplo == Uplo::lower && pivot == Pivot::with_the_rest;
+
   // sum - x * conj(y)
   template <class V>
   static V subtract(V sum, V x, T y) {
@@ -145,12 +149,11 @@ class Cholesky {
             sum[t][r] = subtract(sum[t][r], other[t][s], row[r][(k + s) * (upper ? 1 : lda_)]);
     }
     std::memcpy(&x, &sum, sizeof x);
-    if constexpr (std::same_as<T, double> && !upper && pivot == Pivot::with_the_rest)
-      for (int64_t l = std::max<int64_t>(0, n_ - 3 - i);
-           l < std::min<int64_t>(tiles * width, n_ - i); ++l)
-        for (int r = 0; r < width; ++r)
-          if (i + l >= p + r && i + l >= n_ - (n_ - p - r) % 4)
-            x[l / width][r].v[l % width] = reduced_last(i + l, p + r);
+    if constexpr (last_rows_differ)
+      for (int r = 0; r < width && i + tiles * width > n_ - 3; ++r)
+        for (int64_t last = p + r < n_ ? (n_ - p - r) % 4 : 0; last > 0; --last)
+          if (const int64_t l = n_ - last - i; 0 <= l && l < tiles * width)
+            x[l / width][r].v[l % width] = reduced_last(n_ - last, p + r);
   }
 
   // Rows of U are dot products of its columns, summed by lanes as far as these go.
@@ -192,7 +195,6 @@ class Cholesky {
     return terms;
   }
 
-  // The last rows, (n - j) mod 4 of them in column j, take four columns at a time in two halves.
   T reduced_last(int64_t i, int64_t j) const {
     T sum = *at(i, j);
     for (int64_t k = 0; k < j / 4 * 4; k += 4) {
@@ -278,52 +280,56 @@ class Cholesky {
   R factor_[width] = {};        // reciprocals of its diagonal
 };
 
-// Orders up to 5, element by element. Element (i, j) of the lower triangle lies at
+// Small orders, element by element. Element (i, j) of the lower triangle lies at
 // a[i * down + j * right]; with the steps exchanged it is the upper one, whose elements take part
-// in the same products. In double precision a single element beside its pivot is divided.
-template <class T, int64_t n>
+// in the same products. Where the compiler knows a step to be 1, it moves elements in pairs and
+// then waits for them.
+template <class T, Uplo uplo, Pivot pivot, int64_t n>
 int64_t factor_fixed(std::integral_constant<int64_t, n>, T* a, int64_t down, int64_t right) {
-  constexpr auto subtract = Cholesky<T, Uplo::lower, Pivot::first>::template subtract<T>;
   T x[n][n];
+#pragma GCC unroll 5
   for (int64_t i = 0; i < n; ++i)
+#pragma GCC unroll 5
     for (int64_t j = 0; j <= i; ++j) x[i][j] = a[i * down + j * right];
 #pragma GCC unroll 5
   for (int64_t j = 0; j < n; ++j) {
-    for (int64_t k = 0; k < j; ++k) x[j][j] = subtract(x[j][j], x[j][k], x[j][k]);
-    const Real<T> pivot = real_part(x[j][j]);
-    T& diagonal = a[j * (down + right)] = T{pivot};
-    if (!(pivot > 0)) return j + 1;
-    const Real<T> root = std::sqrt(pivot), factor = 1 / root;
-    diagonal = T{root};
+    T* const column = a + j * right;
+#pragma GCC unroll 5
+    for (int64_t i = j; i < n; ++i)
+#pragma GCC unroll 5
+      for (int64_t k = 0; k < j; ++k)
+        x[i][j] = Cholesky<T, uplo, pivot>::subtract(x[i][j], x[i][k], x[j][k]);
+    const Real<T> size = real_part(x[j][j]), root = std::sqrt(size), factor = 1 / root;
+    const bool positive = size > 0;
+    column[j * down] = T{positive ? root : size};
+    if (!positive && pivot == Pivot::first) return j + 1;
+    // In double precision a single element beside its pivot is divided.
+    const bool divide = std::same_as<T, double> && pivot == Pivot::first && j == n - 2;
+#pragma GCC unroll 5
     for (int64_t i = j + 1; i < n; ++i) {
-      for (int64_t k = 0; k < j; ++k) x[i][j] = subtract(x[i][j], x[i][k], x[j][k]);
-      if constexpr (Complex<T>)
-        x[i][j] = {x[i][j].re * factor, x[i][j].im * factor};
-      else
-        x[i][j] = std::same_as<T, double> && j == n - 2 ? x[i][j] / root : x[i][j] * factor;
-      a[i * down + j * right] = x[i][j];
+      if constexpr (std::same_as<T, double>)
+        if (divide) x[i][j] = x[i][j] / root;
+      if (positive && !divide) x[i][j] = scaled_by(x[i][j], factor);
+      column[i * down] = x[i][j];
     }
+    if (!positive) return j + 1;
   }
   return 0;
 }
 
-template <class T>
-int64_t potrf(Uplo uplo, int64_t n, T* a, int64_t lda) {
-  const bool upper = uplo == Uplo::upper;
+template <Uplo uplo, Pivot pivot, class T>
+int64_t cholesky(int64_t n, T* a, int64_t lda) {
+  constexpr bool first = pivot == Pivot::first, upper = uplo == Uplo::upper;
+  constexpr int most = Cholesky<T, uplo, pivot>::last_rows_differ ? 4 : 5;
+  if (n > most) return Cholesky<T, uplo, pivot>(n, a, lda).factor();
   int64_t info = 0;
-  if (n > 5)
-    info = upper ? Cholesky<T, Uplo::upper, Pivot::first>(n, a, lda).factor()
-                 : Cholesky<T, Uplo::lower, Pivot::first>(n, a, lda).factor();
-  else if (n > 0)
-    with_order<1, 5>(n, [&](auto order) {
+  if (n > 0)
+    with_order<1, most>(n, [&](auto order) {
       if constexpr (fixed_order < decltype(order) >> 0)
-        info = factor_fixed(order, a, upper ? lda : 1, upper ? 1 : lda);
+        info = factor_fixed < T, first ? Uplo::lower : uplo,
+        pivot > (order, a, upper ? lda : 1, upper ? 1 : lda);
     });
   return info;
-}
-template <Uplo uplo, class T>
-int64_t factor_merged(int64_t n, T* a, int64_t lda) {
-  return Cholesky<T, uplo, Pivot::with_the_rest>(n, a, lda).factor();
 }
 
 }  // namespace qel::lapack
