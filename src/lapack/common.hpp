@@ -135,6 +135,14 @@ inline void lascl(R from, R to, Multiply multiply) {
   }
 }
 
+template <class T>
+inline Real<T> real_part(T x) {
+  if constexpr (Complex<T>)
+    return x.re;
+  else
+    return x;
+}
+
 // Complex elements part by part: for sums whose real and imaginary parts are rounded in their own
 // ways, and for real factors.
 template <class T>

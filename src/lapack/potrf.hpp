@@ -15,14 +15,6 @@
 namespace qel::lapack {
 
 template <class T>
-inline Real<T> real_part(T x) {
-  if constexpr (Complex<T>)
-    return x.re;
-  else
-    return x;
-}
-
-template <class T>
 inline T scaled_by(T x, Real<T> factor) {
   if constexpr (Complex<T>)
     return {x.re * factor, x.im * factor};
