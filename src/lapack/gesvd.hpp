@@ -43,12 +43,8 @@ class JacobiSvd {
   using R = Real<T>;
 
  public:
-  struct Lines {  // of a matrix; null when nobody wants it
-    T* first;
-    int64_t ld;
-  };
-  // VT comes transposed: its rows turn faster when they are contiguous.
-  JacobiSvd(Order n, Lines a, Lines u, Lines v) : n_(n), a_(a), u_(u), v_(v) {}
+  // U or V is null when nobody wants it. V is the transpose of VT, whose rows would turn slowly.
+  JacobiSvd(Order n, Columns<T> a, Columns<T> u, Columns<T> v) : n_(n), a_(a), u_(u), v_(v) {}
 
   // Returns whether all that is left beside the diagonal is rounding.
   bool diagonalize() {
@@ -92,15 +88,12 @@ class JacobiSvd {
         turn_columns(u_, i, p, exchange);
         turn_columns(v_, i, p, exchange);
       }
-      if constexpr (Complex<T>)
-        s[i] = at(i, i).re;
-      else
-        s[i] = at(i, i);
+      s[i] = real_part(at(i, i));
     }
   }
 
  private:
-  T& at(int64_t i, int64_t j) const { return a_.first[i + j * a_.ld]; }
+  T& at(int64_t i, int64_t j) const { return a_[j][i]; }
 
   void see(T diagonal) {
     const R size = magnitude(diagonal);
@@ -119,9 +112,9 @@ class JacobiSvd {
     for (int64_t j = 0; j < n_; ++j, x += ld, y += ld) turn(*x, *y);
   }
   template <class Turn>
-  void turn_columns(Lines m, int64_t p, int64_t q, const Turn& turn) const {
+  void turn_columns(Columns<T> m, int64_t p, int64_t q, const Turn& turn) const {
     if (m.first == nullptr) return;
-    T *const x = m.first + p * m.ld, *const y = m.first + q * m.ld;
+    T *const x = m[p], *const y = m[q];
     int64_t i = 0;
     using V = Vec<T>;
     for (; i + V::lanes <= n_; i += V::lanes) {
@@ -135,9 +128,8 @@ class JacobiSvd {
   void scale_row(int64_t i, T factor) const {
     for (int64_t j = 0; j < n_; ++j) at(i, j) = mul(factor, at(i, j));
   }
-  void scale_column(Lines m, int64_t j, T factor) const {
-    for (int64_t i = 0; m.first && i < n_; ++i)
-      m.first[i + j * m.ld] = mul(factor, m.first[i + j * m.ld]);
+  void scale_column(Columns<T> m, int64_t j, T factor) const {
+    for (int64_t i = 0; m.first && i < n_; ++i) m[j][i] = mul(factor, m[j][i]);
   }
 
   static T direction(T x) {
@@ -153,13 +145,8 @@ class JacobiSvd {
       see(at(p, p)), see(at(q, q));
       if (!beside(p, q, negligible())) return true;
     }
-    const auto part = [&](int64_t i, int64_t j) {
-      if constexpr (Complex<T>)
-        return at(i, j).re;
-      else
-        return at(i, j);
-    };
-    const PairRotation<R> r(part(p, p), part(p, q), part(q, p), part(q, q));
+    const PairRotation<R> r(real_part(at(p, p)), real_part(at(p, q)), real_part(at(q, p)),
+                            real_part(at(q, q)));
     const auto factor = []<class V>(V&, R f) {
       if constexpr (Complex<T>)
         return splat<V>(T{f, f});
@@ -219,7 +206,7 @@ class JacobiSvd {
   }
 
   Order n_;
-  Lines a_, u_, v_;
+  Columns<T> a_, u_, v_;
   R largest_ = 0;  // on the diagonal so far
 };
 
