@@ -16,7 +16,9 @@ struct Parts {
   V re, im;
 };
 template <class E>
-concept HasParts = requires(E x) { x.im; };
+concept HasParts = requires(E x) {
+  x.im;
+};
 
 // One coefficient beside a row.
 template <class Row, class T>
@@ -54,11 +56,10 @@ inline E minus_product(E c, E x, E e) {
 
 template <class T, int width, int tiles>
 class Columns {
-  using R = Real<T>;
-  using V = Pack<R, width>;
-  static constexpr int rows = width == 1 ? 1 : width * sizeof(R) / sizeof(T);
+  static constexpr int rows = width == 1 ? 1 : width * sizeof(Real<T>) / sizeof(T);
 
  public:
+  using V = Pack<Real<T>, width>;
   static constexpr int count = tiles;
   using Row = std::conditional_t<Complex<T> && (width > 1), Parts<V>, Pack<T, width>>;
 
@@ -70,8 +71,10 @@ class Columns {
 
   // Row i of every tile.
   void get(int64_t i, Row (&row)[tiles]) const {
-#pragma GCC unroll 4
     for (int t = 0; t < tiles; ++t) row[t] = element(t, i);
+  }
+  void set(int64_t i, const Row (&row)[tiles]) const {
+    for (int t = 0; t < tiles; ++t) put(t, i, row[t]);
   }
 
   // For `count` rows from `first` on, forwards (way = 1) or backwards (-1):

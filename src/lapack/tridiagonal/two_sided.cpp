@@ -1,6 +1,6 @@
-// Tridiagonal matrices without exchanges, eliminated from both ends at once. The middle row is n / 2,
-// counted from 0. With reciprocal pivots in d, the multipliers above the middle belong to the pivot
-// of the row above them, those below it to that of their own row.
+// Tridiagonal matrices without exchanges, eliminated from both ends at once. The middle row is n /
+// 2, counted from 0. With reciprocal pivots in d, the multipliers above the middle belong to the
+// pivot of the row above them, those below it to that of their own row.
 
 #include <cstdio>
 
@@ -156,7 +156,10 @@ void solve(int64_t n, const T* dl, const T* d, const T* du, const Group& b) {
   b.template sweep<1>(1, middle, last, lower, subtract);
   for (Row& row : last) row = Row{};
   b.template sweep<-1>(
-      n - 1, n, last, [=](int64_t i) { return Pivot<T>{i < n - 1 ? du[i] : T{}, d[i]}; },
+      n - 1, n, last,
+      [=](int64_t i) {
+        return Pivot<T>{i < n - 1 ? du[i] : T{}, d[i]};
+      },
       [](const Pivot<T>& p, Row x, Row& last) {
         return last = times(minus_product<true>(x, last, spread<Row>(p.beside)),
                             spread<Row>(p.inverse));
@@ -165,7 +168,8 @@ void solve(int64_t n, const T* dl, const T* d, const T* du, const Group& b) {
   b.template sweep<1>(middle + 1, n - middle - 1, last, lower, subtract);
 }
 
-// With the transposed matrix. The multipliers are in du here, and what was above the diagonal in dl.
+// With the transposed matrix. The multipliers are in du here, and what was above the diagonal in
+// dl.
 template <bool conjugated, class T, class Group>
 void solve_transposed(int64_t n, const T* dl, const T* d, const T* du, const Group& b) {
   using Row = typename Group::Row;
@@ -182,8 +186,8 @@ void solve_transposed(int64_t n, const T* dl, const T* d, const T* du, const Gro
   b.template sweep<1>(
       0, n, last,
       [=](int64_t i) {
-        const bool fused = !std::same_as<T, ComplexDouble> || conjugated || i == 0 ||
-                           (n % 2 == 0 && i == n - 1);
+        const bool fused =
+            !std::same_as<T, ComplexDouble> || conjugated || i == 0 || (n % 2 == 0 && i == n - 1);
         return Pivot<T>{i ? factor(dl[i - 1]) : T{}, factor(d[i]), fused};
       },
       [](const Pivot<T>& p, Row x, Row& last) {
@@ -202,9 +206,8 @@ void solve(Op op, int64_t n, int64_t columns, const T* dl, const T* d, const T* 
   if (op == Op::none) {
     const int64_t few = columns % 8 < 4 ? columns % 8 : 0, many = columns - few;
     for_column_groups(many, b, ldb, [=](const auto& group) { solve(n, dl, d, du, group); });
-    with_constant<1, 3>(few, [=](auto count) {
-      solve_few<T, count>(n, dl, d, du, b + many * ldb, ldb);
-    });
+    with_constant<1, 3>(
+        few, [=](auto count) { solve_few<T, count>(n, dl, d, du, b + many * ldb, ldb); });
   } else {
     for_column_groups(columns, b, ldb, [=](const auto& group) {
       if (Complex<T> && op == Op::conjugate_transpose)
@@ -236,21 +239,21 @@ void factor_and_solve(const char* routine, int64_t n, int64_t columns, T* dl, T*
 
 }  // namespace
 
-#define TWO_SIDED(p, T, P)                                                                        \
-  QEL_EXPORT void qel_lapack_ps_avx2_##p##dttrfb(const int64_t* n, T* dl, T* d, const T* du,      \
-                                                 int64_t* info) {                                 \
-    *info = factor<T>(*n, dl, d, du, nullptr);                                                    \
-  }                                                                                               \
-  QEL_EXPORT void qel_lapack_ps_avx2_##p##dtsvb(const int64_t* n, const int64_t* nrhs, T* dl,     \
-                                                T* d, const T* du, T* b, const int64_t* ldb,      \
-                                                int64_t* info) {                                  \
-    factor_and_solve(P "DTSVB", *n, *nrhs, dl, d, du, b, *ldb, info);                             \
-  }                                                                                               \
-  QEL_EXPORT void qel_lapack_ps_avx2_x##p##dttrsb(                                                \
-      const char* trans, const int64_t* n, const int64_t* nrhs, const T* dl, const T* d,          \
-      const T* du, T* b, const int64_t* ldb, int64_t* info) {                                     \
-    *info = 0;                                                                                    \
-    solve(decode_op(*trans, Op::conjugate_transpose), *n, *nrhs, dl, d, du, b, *ldb);             \
+#define TWO_SIDED(p, T, P)                                                                    \
+  QEL_EXPORT void qel_lapack_ps_avx2_##p##dttrfb(const int64_t* n, T* dl, T* d, const T* du,  \
+                                                 int64_t* info) {                             \
+    *info = factor<T>(*n, dl, d, du, nullptr);                                                \
+  }                                                                                           \
+  QEL_EXPORT void qel_lapack_ps_avx2_##p##dtsvb(const int64_t* n, const int64_t* nrhs, T* dl, \
+                                                T* d, const T* du, T* b, const int64_t* ldb,  \
+                                                int64_t* info) {                              \
+    factor_and_solve(P "DTSVB", *n, *nrhs, dl, d, du, b, *ldb, info);                         \
+  }                                                                                           \
+  QEL_EXPORT void qel_lapack_ps_avx2_x##p##dttrsb(                                            \
+      const char* trans, const int64_t* n, const int64_t* nrhs, const T* dl, const T* d,      \
+      const T* du, T* b, const int64_t* ldb, int64_t* info) {                                 \
+    *info = 0;                                                                                \
+    solve(decode_op(*trans, Op::conjugate_transpose), *n, *nrhs, dl, d, du, b, *ldb);         \
   }
 TWO_SIDED(s, float, "S")
 TWO_SIDED(d, double, "D")
