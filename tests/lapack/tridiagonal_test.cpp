@@ -281,6 +281,18 @@ TYPED_TEST(Tridiagonal, pivots_far_from_one) {
     }
 }
 
+// (a, b) / (b, -a) has no real part when both of its products are rounded.
+TEST(TridiagonalQuotients, round_every_product) {
+  Random random;
+  for (int i = 0; i < 100; ++i) {
+    auto x = random.value<ComplexDouble>();
+    const ComplexDouble d{x.im, -x.re}, none{};
+    const int64_t ipiv = 1;
+    call(qel_lapack_ps_avx2_zgtts2, 0, 1, 1, &none, &d, &none, &none, &ipiv, &x, 1);
+    EXPECT_TRUE((x == ComplexDouble{0, 1})) << x.re << ' ' << x.im;
+  }
+}
+
 TEST(TridiagonalCalls, are_reported_on_demand) {
   double d[] = {0, 1}, off = 0, b[] = {1, 1};
   int64_t info;

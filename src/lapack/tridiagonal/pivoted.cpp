@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "base/dispatch.hpp"
+#include "base/divided.hpp"
 #include "base/options.hpp"
 #include "kernel_api/tridiagonal.hpp"
 #include "lapack/tridiagonal/columns.hpp"
@@ -14,33 +15,25 @@ using namespace qel::lapack;
 
 namespace {
 
-// x / y by the textbook formula, in double precision for single elements. Those of double precision
-// are scaled by powers of two, so that no square leaves the range.
+// x / y by the textbook formula. Elements of double precision are scaled by powers of two, so that
+// no square leaves the range.
 template <class T>
 T quotient(T x, T y) {
-  if constexpr (!Complex<T>) {
-    return x / y;
-  } else {
-    const auto divide = [](ComplexDouble x, ComplexDouble y) -> ComplexDouble {
-      const double size = y.re * y.re + y.im * y.im;
-      return {(x.re * y.re + x.im * y.im) / size, (x.im * y.re - x.re * y.im) / size};
+  if constexpr (std::same_as<T, ComplexDouble>) {
+    const auto exponent = [](T x) {
+      const auto larger = std::max(std::bit_cast<int64_t>(std::fabs(x.re)),
+                                   std::bit_cast<int64_t>(std::fabs(x.im)));
+      return std::clamp<int64_t>(larger >> 52, 1, 2045) - 1023;
     };
-    if constexpr (std::same_as<T, ComplexFloat>) {
-      const auto [re, im] = divide({x.re, x.im}, {y.re, y.im});
-      return {static_cast<float>(re), static_cast<float>(im)};
-    } else {
-      const auto exponent = [](T x) {
-        const auto larger = std::max(std::bit_cast<int64_t>(std::fabs(x.re)),
-                                     std::bit_cast<int64_t>(std::fabs(x.im)));
-        return std::clamp<int64_t>(larger >> 52, 1, 2045) - 1023;
-      };
-      const auto scale = [](T x, int64_t power) -> T {
-        const double factor = std::bit_cast<double>((1023 + power) << 52);
-        return {x.re * factor, x.im * factor};
-      };
-      const int64_t of_x = exponent(x), of_y = exponent(y), power = of_x - of_y;
-      return scale(scale(divide(scale(x, -of_x), scale(y, -of_y)), power / 2), power - power / 2);
-    }
+    const auto scale = [](T x, int64_t power) -> T {
+      const double factor = std::bit_cast<double>((1023 + power) << 52);
+      return {x.re * factor, x.im * factor};
+    };
+    const int64_t of_x = exponent(x), of_y = exponent(y), power = of_x - of_y;
+    const T scaled = divided_in<double>(scale(x, -of_x), scale(y, -of_y));
+    return scale(scale(scaled, power / 2), power - power / 2);
+  } else {
+    return divided(x, y);
   }
 }
 

@@ -30,7 +30,8 @@ inline E eliminate(E c, E a, E x) {
 template <class E>
 inline E rounded_product(E x, E e) {
   if constexpr (HasParts<E>)
-    return {x.re * e.re - x.im * e.im, x.re * e.im + x.im * e.re};
+    return {rounded(x.re * e.re) - rounded(x.im * e.im),
+            rounded(x.re * e.im) + rounded(x.im * e.re)};
   else
     return x * e;
 }
