@@ -24,14 +24,6 @@ struct Exports;
   };
 QEL_FOR_SDCZ(EXPORTS)
 
-template <class T>
-Wide<T> conjugate(Wide<T> x) {
-  if constexpr (Complex<T>)
-    return std::conj(x);
-  else
-    return x;
-}
-
 // A matrix in full and wide; what lies outside the diagonals is 0.
 template <class T>
 struct Dense {
