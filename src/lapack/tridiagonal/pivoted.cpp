@@ -18,7 +18,7 @@ namespace {
 // x / y by the textbook formula. Elements of double precision are scaled by powers of two, so that
 // no square leaves the range.
 template <class T>
-T quotient(T x, T y) {
+[[gnu::always_inline]] inline T quotient(T x, T y) {
   if constexpr (std::same_as<T, ComplexDouble>) {
     const auto exponent = [](T x) {
       const auto larger = std::max(std::bit_cast<int64_t>(std::fabs(x.re)),
@@ -30,6 +30,7 @@ T quotient(T x, T y) {
       return {x.re * factor, x.im * factor};
     };
     const int64_t of_x = exponent(x), of_y = exponent(y), power = of_x - of_y;
+    if (std::max(std::abs(of_x), std::abs(of_y)) < 200) return divided_in<double>(x, y);
     const T scaled = divided_in<double>(scale(x, -of_x), scale(y, -of_y));
     return scale(scale(scaled, power / 2), power - power / 2);
   } else {

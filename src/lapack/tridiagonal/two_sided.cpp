@@ -4,7 +4,6 @@
 
 #include <cstdio>
 
-#include "base/dispatch.hpp"
 #include "base/options.hpp"
 #include "core_api/verbose.hpp"
 #include "kernel_api/tridiagonal.hpp"
@@ -46,20 +45,15 @@ inline T reciprocal(T p) {
   }
 }
 
-// What is left of `count` columns when the middle row and those up to row (n - 1) / 2 are solved.
-template <class T, int count>
-void solve_outwards(int64_t n, const T* dl, const T* d, const T* du, T* b, int64_t ldb) {
+// What is left of a column when its middle row and those up to row (n - 1) / 2 are solved.
+template <class T>
+void solve_outwards(int64_t n, const T* dl, const T* d, const T* du, T* b) {
   const int64_t middle = n / 2, pairs = (n - 1) / 2;
-  T up[count], down[count];
-  for (int c = 0; c < count; ++c) up[c] = b[c * ldb + pairs], down[c] = b[c * ldb + middle];
+  T up = b[pairs], down = b[middle];
   for (int64_t s = 1; s <= pairs; ++s) {
     const int64_t i = pairs - s, j = middle + s;
-#pragma GCC unroll 3
-    for (int c = 0; c < count; ++c) {
-      T* const x = b + c * ldb;
-      x[j] = down[c] = eliminate(x[j], dl[j - 1], down[c]);
-      x[i] = up[c] = times(minus_product<true>(x[i], up[c], du[i]), d[i]);
-    }
+    b[j] = down = eliminate(b[j], dl[j - 1], down);
+    b[i] = up = times(minus_product<true>(b[i], up, du[i]), d[i]);
   }
 }
 
@@ -101,40 +95,31 @@ int64_t factor(int64_t n, T* dl, T* d, const T* du, T* b) {
     b[middle] = times(b[middle], d[middle]);
     if (pairs < middle)
       b[pairs] = times(minus_product<true>(b[pairs], b[middle], du[pairs]), d[pairs]);
-    solve_outwards<T, 1>(n, dl, d, du, b, 0);
+    solve_outwards(n, dl, d, du, b);
   }
   return 0;
 }
 
-// Up to three columns from both ends: two chains of steps for each in place of one.
-template <class T, int count>
-void solve_few(int64_t n, const T* dl, const T* d, const T* du, T* b, int64_t ldb) {
+// One column from both ends: two chains of steps that wait for each other in place of one.
+template <class T>
+void solve_column(int64_t n, const T* dl, const T* d, const T* du, T* b) {
   const int64_t middle = n / 2, pairs = (n - 1) / 2;
   const auto scale = [](T x, T inverse) {
-    return std::same_as<T, ComplexDouble> && count == 1 ? rounded_product(x, inverse)
-                                                        : times(x, inverse);
+    return std::same_as<T, ComplexDouble> ? rounded_product(x, inverse) : times(x, inverse);
   };
-  T top[count], bottom[count];
-  for (int c = 0; c < count; ++c) top[c] = b[c * ldb], bottom[c] = b[c * ldb + n - 1];
+  T top = b[0], bottom = b[n - 1];
   for (int64_t i = 0; i < pairs; ++i) {
     const int64_t j = n - 1 - i;
-#pragma GCC unroll 3
-    for (int c = 0; c < count; ++c) {
-      T* const x = b + c * ldb;
-      x[i + 1] = top[c] = eliminate(x[i + 1], dl[i], top[c]);
-      x[j] = bottom[c] = scale(bottom[c], d[j]);
-      x[j - 1] = bottom[c] = eliminate(x[j - 1], du[j - 1], bottom[c]);
-    }
+    b[i + 1] = top = eliminate(b[i + 1], dl[i], top);
+    b[j] = bottom = scale(bottom, d[j]);
+    b[j - 1] = bottom = eliminate(b[j - 1], du[j - 1], bottom);
   }
-  for (int c = 0; c < count; ++c) {
-    T* const x = b + c * ldb;
-    if (pairs < middle) {
-      x[middle] = scale(eliminate(x[middle], dl[pairs], x[pairs]), d[middle]);
-      x[pairs] = eliminate(x[pairs], du[pairs], x[middle]);
-    }
-    x[pairs] = times(x[pairs], d[pairs]);
+  if (pairs < middle) {
+    b[middle] = scale(eliminate(b[middle], dl[pairs], b[pairs]), d[middle]);
+    b[pairs] = eliminate(b[pairs], du[pairs], b[middle]);
   }
-  solve_outwards<T, count>(n, dl, d, du, b, ldb);
+  b[pairs] = times(b[pairs], d[pairs]);
+  solve_outwards(n, dl, d, du, b);
 }
 
 template <class T>
@@ -143,30 +128,42 @@ struct Pivot {
   bool fused = true;
 };
 
-// Many columns, in three sweeps.
+// Many columns. The middle row takes what comes from below it last, or first.
 template <class T, class Group>
-void solve(int64_t n, const T* dl, const T* d, const T* du, const Group& b) {
+void solve(int64_t n, const T* dl, const T* d, const T* du, bool below_first, const Group& b) {
   using Row = typename Group::Row;
   const int64_t middle = n / 2;
-  const auto lower = [=](int64_t i) { return dl[i - 1]; };
-  const auto subtract = [](T factor, Row x, Row& last) {
-    return last = eliminate(x, spread<Row>(factor), last);
-  };
   Row last[Group::count];
-  b.get(0, last);
-  b.template sweep<1>(1, middle, last, lower, subtract);
+  const auto subtract_above = [&](int64_t first, int64_t count) {
+    b.get(first, last);
+    b.template sweep<1>(
+        first + 1, count, last, [=](int64_t i) { return dl[i - 1]; },
+        [](T factor, Row x, Row& last) { return last = eliminate(x, spread<Row>(factor), last); });
+  };
+  const auto substitute = [&](int64_t first, int64_t count) {
+    b.template sweep<-1>(
+        first, count, last,
+        [=](int64_t i) {
+          const bool complete = i == n - 1 || (below_first && i == middle);
+          return Pivot<T>{complete ? T{} : du[i], d[i]};
+        },
+        [](const Pivot<T>& p, Row x, Row& last) {
+          return last = times(minus_product<true>(x, last, spread<Row>(p.beside)),
+                              spread<Row>(p.inverse));
+        });
+  };
+  if (!below_first) subtract_above(0, middle);
   for (Row& row : last) row = Row{};
-  b.template sweep<-1>(
-      n - 1, n, last,
-      [=](int64_t i) {
-        return Pivot<T>{i < n - 1 ? du[i] : T{}, d[i]};
-      },
-      [](const Pivot<T>& p, Row x, Row& last) {
-        return last = times(minus_product<true>(x, last, spread<Row>(p.beside)),
-                            spread<Row>(p.inverse));
-      });
-  b.get(middle, last);
-  b.template sweep<1>(middle + 1, n - middle - 1, last, lower, subtract);
+  substitute(n - 1, n - 1 - middle);
+  if (below_first) {
+    Row x[Group::count];
+    b.get(middle, x);
+    for (int t = 0; t < Group::count; ++t) x[t] = eliminate(x[t], spread<Row>(du[middle]), last[t]);
+    b.set(middle, x);
+    subtract_above(0, middle);
+  }
+  substitute(middle, middle + 1);
+  subtract_above(middle, n - middle - 1);
 }
 
 // With the transposed matrix. The multipliers are in du here, and what was above the diagonal in
@@ -206,9 +203,15 @@ void solve(Op op, int64_t n, int64_t columns, const T* dl, const T* d, const T* 
   if (n < 1 || columns < 1) return;
   if (op == Op::none) {
     const int64_t few = columns % 8 < 4 ? columns % 8 : 0, many = columns - few;
-    for_column_groups(many, b, ldb, [=](const auto& group) { solve(n, dl, d, du, group); });
-    with_constant<1, 3>(
-        few, [=](auto count) { solve_few<T, count>(n, dl, d, du, b + many * ldb, ldb); });
+    const auto solve_some = [=](int64_t columns, T* b, bool below_first) {
+      for_column_groups(columns, b, ldb,
+                        [=](const auto& group) { solve(n, dl, d, du, below_first, group); });
+    };
+    solve_some(many, b, false);
+    if (few == 1)
+      solve_column(n, dl, d, du, b + many * ldb);
+    else
+      solve_some(few, b + many * ldb, n > 2 && n % 2 == 0);
   } else {
     for_column_groups(columns, b, ldb, [=](const auto& group) {
       if (Complex<T> && op == Op::conjugate_transpose)
