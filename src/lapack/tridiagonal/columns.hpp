@@ -55,7 +55,7 @@ inline E minus_product(E c, E x, E e) {
 }
 
 template <class T, int width, int tiles>
-class Columns {
+class ColumnTiles {
   static constexpr int rows = width == 1 ? 1 : width * sizeof(Real<T>) / sizeof(T);
 
  public:
@@ -65,7 +65,7 @@ class Columns {
 
   // When there are fewer columns, the last one fills up its tile: it is then computed more than
   // once, with the same result. Every tile has a column of its own.
-  Columns(T* b, int64_t ldb, int64_t count) {
+  ColumnTiles(T* b, int64_t ldb, int64_t count) {
     for (int64_t c = 0; c < width * tiles; ++c) column_[c] = b + std::min(c, count - 1) * ldb;
   }
 
@@ -182,8 +182,8 @@ template <class T, class Work>
 void for_column_groups(int64_t columns, T* b, int64_t ldb, Work work) {
   constexpr int width = Vec<Real<T>>::lanes, tiles = 2;
   for (; columns > width; columns -= tiles * width, b += tiles * width * ldb)
-    work(Columns<T, width, tiles>(b, ldb, std::min<int64_t>(columns, tiles * width)));
-  if (columns > 0) work(Columns<T, width, 1>(b, ldb, columns));
+    work(ColumnTiles<T, width, tiles>(b, ldb, std::min<int64_t>(columns, tiles * width)));
+  if (columns > 0) work(ColumnTiles<T, width, 1>(b, ldb, columns));
 }
 
 }  // namespace qel::lapack

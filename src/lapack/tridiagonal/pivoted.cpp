@@ -147,7 +147,7 @@ void solve(int64_t itrans, int64_t n, int64_t columns, const T* dl, const T* d, 
                             : op == Op::none ? Division::in_last_row_but_one
                                              : Division::never;
       solve(op, n, dl, d, du, du2, ipiv, division,
-            Columns<T, 1, count>(b + many * ldb, ldb, count));
+            ColumnTiles<T, 1, count>(b + many * ldb, ldb, count));
     });
 }
 
