@@ -134,87 +134,148 @@ template <class T>
   clear_imaginary_diagonal(panel, a, lda);
 }
 
-// The factors of a rank-2k update; rows of them stand side by side in a register.
+// C -= A * B' + B * A' goes by registers of rows and four columns at a time. The elements of A and
+// B for both are copied together first, some columns of A and B at a time: in place they would push
+// each other out of the caches. Complex elements are copied in two forms, so that the parts of a
+// row times those of a conjugated column, form by form, give the product of `scaled`.
 template <class T>
-struct Factor2k {
-  const T *a, *b;
-  int64_t lda, ldb, k;
-};
+struct Update2k {
+  using V = Vec<T>;
+  static constexpr int forms = Complex<T> ? 2 : 1, depth = 32, group = 4, groups = 8, blocks = 4;
+  struct Rows {
+    V a[forms], b[forms];
+  };
+  struct Own {
+    T a[forms][group], b[forms][group];
+  };
 
-// C -= A * B' + B * A' for the rows of a register from i on and W columns from j on. Four real
-// products at a time are summed in pairs, complex ones are subtracted one by one.
-template <int W, class V, class T>
-[[gnu::always_inline]] inline void subtract_products(const Factor2k<T>& f, int64_t i, int64_t j,
-                                                     T* c, int64_t ldc) {
-  V sum[W];
-  c += i + j * ldc;
-#pragma GCC unroll 4
-  for (int w = 0; w < W; ++w) sum[w] = load<V>(c + w * ldc);
-  int64_t l = 0;
-  if constexpr (!Complex<T>)
-    for (; f.k - l >= 4; l += 4) {
-      const T *a = f.a + l * f.lda, *b = f.b + l * f.ldb;
-      V a_row[4], b_row[4];
-#pragma GCC unroll 4
-      for (int t = 0; t < 4; ++t)
-        a_row[t] = load<V>(a + i + t * f.lda), b_row[t] = load<V>(b + i + t * f.ldb);
-#pragma GCC unroll 4
-      for (int w = 0; w < W; ++w) {
-        const auto own_a = [&](int t) { return splat<V>(a[j + w + t * f.lda]); };
-        const auto own_b = [&](int t) { return splat<V>(b[j + w + t * f.ldb]); };
-        const V first = fnma(own_b(2), a_row[2], fnma(own_b(3), a_row[3], sum[w]));
-        const V second = fma(own_a(2), b_row[2], own_a(3) * b_row[3]);
-        const V third = fma(own_b(0), a_row[0], own_b(1) * a_row[1]);
-        const V fourth = fma(own_a(0), b_row[0], own_a(1) * b_row[1]);
-        sum[w] = first - second - (third + fourth);
-      }
-    }
-  for (; l < f.k; ++l) {
-    const T *a = f.a + l * f.lda, *b = f.b + l * f.ldb;
-    const V a_row = load<V>(a + i), b_row = load<V>(b + i);
-#pragma GCC unroll 4
-    for (int w = 0; w < W; ++w) {
-      const V own_a = splat<V>(conj(a[j + w])), own_b = splat<V>(conj(b[j + w]));
-      if constexpr (Complex<T>)
-        sum[w] = sum[w] - scaled(a_row, own_b) - scaled(b_row, own_a);
+  static void copy_rows(int64_t count, const T* a, V (&to)[forms]) {
+    const V x = load_up_to<V>(a, count);
+    if constexpr (!Complex<T>)
+      to[0] = x;
+    else if constexpr (std::same_as<T, ComplexFloat>)
+      to[0] = x, to[1] = conj(swap_parts(x));
+    else
+      to[0] = conj(real_parts(x)), to[1] = imaginary_parts(x);
+  }
+  static void copy_own(int64_t count, const T* a, T (&to)[forms][group]) {
+    for (int w = 0; w < group; ++w) {
+      const T x = a[std::min<int64_t>(w, count - 1)];
+      if constexpr (!Complex<T>)
+        to[0][w] = x;
+      else if constexpr (std::same_as<T, ComplexFloat>)
+        to[0][w] = real_parts(x), to[1][w] = imaginary_parts(x);
       else
-        sum[w] = fnma(own_a, b_row, fnma(own_b, a_row, sum[w]));
+        to[0][w] = x, to[1][w] = swap_parts(x);
     }
   }
-#pragma GCC unroll 4
-  for (int w = 0; w < W; ++w) store(c + w * ldc, sum[w]);
-}
 
-// The rows go in blocks, so that those of A and B stay near for all columns of the panel.
+  // Four real products at a time are summed in pairs, complex ones are subtracted one by one.
+  static void subtract(int64_t k, const Rows* row, const Own* own, V (&c)[group]) {
+    V sum[group];
+    std::copy_n(c, group, sum);
+    const auto factor = [&](const T& x) { return splat<V>(x); };
+    int64_t l = 0;
+    if constexpr (!Complex<T>)
+      for (; k - l >= 4; l += 4, row += 4, own += 4) {
+#pragma GCC unroll 4
+        for (int w = 0; w < group; ++w) {
+          const auto a = [&](int t) { return factor(own[t].a[0][w]); };
+          const auto b = [&](int t) { return factor(own[t].b[0][w]); };
+          const V first = fnma(b(2), row[2].a[0], fnma(b(3), row[3].a[0], sum[w]));
+          const V second = fma(a(2), row[2].b[0], a(3) * row[3].b[0]);
+          const V third = fma(b(0), row[0].a[0], b(1) * row[1].a[0]);
+          const V fourth = fma(a(0), row[0].b[0], a(1) * row[1].b[0]);
+          sum[w] = first - second - (third + fourth);
+        }
+      }
+    for (; l < k; ++l, ++row, ++own)
+#pragma GCC unroll 4
+      for (int w = 0; w < group; ++w) {
+        if constexpr (Complex<T>) {
+          const auto product = [&](const V(&x)[forms], const T(&y)[forms][group]) {
+            return fma(factor(y[0][w]), x[0], V{factor(y[1][w]).v * x[1].v});
+          };
+          sum[w] = sum[w] - product(row->a, own->b) - product(row->b, own->a);
+        } else {
+          sum[w] =
+              fnma(factor(own->a[0][w]), row->b[0], fnma(factor(own->b[0][w]), row->a[0], sum[w]));
+        }
+      }
+    std::copy_n(sum, group, c);
+  }
+
+  const Panel panel;
+  const T *a, *b;
+  const int64_t lda, ldb;
+  T* const c;
+  const int64_t ldc;
+
+  // The rows from i on in the columns from j on, as far as they are stored.
+  void update_tile(int64_t i, int64_t j, int64_t k, const Rows* row, const Own* own) const {
+    V tile[group];
+    const int64_t columns = std::min<int64_t>(group, panel.columns().end - j);
+    const Range inner = overlap(panel.rows(j), panel.rows(j + columns - 1));
+    T* const at = c + i + j * ldc;
+    if (columns == group && inner.begin <= i && i + V::lanes <= inner.end) {
+      for (int w = 0; w < group; ++w) tile[w] = load<V>(at + w * ldc);
+      subtract(k, row, own, tile);
+      for (int w = 0; w < group; ++w) store(at + w * ldc, tile[w]);
+      return;
+    }
+    T elements[group][V::lanes] = {};
+    const auto for_stored = [&](auto work) {
+      for (int64_t w = 0; w < columns; ++w) {
+        const Range rows = overlap(panel.rows(j + w), {i, i + V::lanes});
+        for (int64_t r = rows.begin; r < rows.end; ++r)
+          work(elements[w][r - i], at[r - i + w * ldc]);
+      }
+    };
+    for_stored([](T& element, const T& stored) { element = stored; });
+    for (int w = 0; w < group; ++w) tile[w] = load<V>(elements[w]);
+    subtract(k, row, own, tile);
+    for (int w = 0; w < group; ++w) store(elements[w], tile[w]);
+    for_stored([](const T& element, T& stored) { stored = element; });
+  }
+
+  // Up to `depth` columns of A and B from l on, and `groups` groups of columns of C from j on.
+  void update(int64_t j, int64_t l, int64_t k) const {
+    Own own[groups][depth];
+    Rows row[blocks][depth];
+    const int64_t end = std::min<int64_t>(panel.columns().end, j + groups * group);
+    const T *const a_l = a + l * lda, *const b_l = b + l * ldb;
+    for (int64_t g = j; g < end; g += group)
+      for (int64_t t = 0; t < k; ++t) {
+        Own& to = own[(g - j) / group][t];
+        copy_own(end - g, a_l + g + t * lda, to.a);
+        copy_own(end - g, b_l + g + t * ldb, to.b);
+      }
+    const int64_t bottom = panel.rows(end - 1).end;
+    for (int64_t top = panel.rows(j).begin; top < bottom; top += blocks * V::lanes) {
+      const int64_t count = std::min<int64_t>(bottom - top, blocks * V::lanes);
+      for (int64_t t = 0; t < k; ++t)
+        for (int64_t r = 0; r < count; r += V::lanes) {
+          Rows& to = row[r / V::lanes][t];
+          copy_rows(count - r, a_l + top + r + t * lda, to.a);
+          copy_rows(count - r, b_l + top + r + t * ldb, to.b);
+        }
+      for (int64_t g = j; g < end; g += group)
+        for (int64_t r = 0; r < count; r += V::lanes)
+          update_tile(top + r, g, k, row[r / V::lanes], own[(g - j) / group]);
+    }
+  }
+};
+
 template <class T>
 void panel_rank2k(bool upper, int64_t n, int64_t k, int64_t width, const T* a, int64_t lda,
                   const T* b, int64_t ldb, T* c, int64_t ldc) {
   if (n < 1 || k < 1 || width < 1) return;
-  using V = Vec<T>;
-  constexpr int64_t block = 8 * V::lanes;
+  using Update = Update2k<T>;
   const Panel panel{upper, n, std::min(width, n)};
-  const Factor2k<T> factor{a, b, lda, ldb, k};
-  const auto subtract = [&]<int W>(Range rows, int64_t j) {
-    int64_t i = rows.begin;
-    for (; rows.end - i >= V::lanes; i += V::lanes) subtract_products<W, V>(factor, i, j, c, ldc);
-    for (; i < rows.end; ++i) subtract_products<W, T>(factor, i, j, c, ldc);
-  };
-  for (int64_t top = 0; top < n; top += block) {
-    const Range rows{top, std::min(top + block, n)};
-    int64_t j = panel.first();
-    const int64_t end = panel.columns().end;
-    for (; end - j >= 4; j += 4) {
-      const Range shared = overlap(panel.rows(j), panel.rows(j + 3));
-      subtract.template operator()<4>(overlap(rows, shared), j);
-      for (int64_t column = j; column < j + 4; ++column) {
-        const Range own = panel.rows(column);
-        subtract.template operator()<1>(
-            overlap(rows, upper ? Range{shared.end, own.end} : Range{own.begin, shared.begin}),
-            column);
-      }
-    }
-    for (; j < end; ++j) subtract.template operator()<1>(overlap(rows, panel.rows(j)), j);
-  }
+  const Update update{panel, a, b, lda, ldb, c, ldc};
+  for (int64_t j = panel.first(); j < panel.columns().end; j += Update::groups * Update::group)
+    for (int64_t l = 0; l < k; l += Update::depth)
+      update.update(j, l, std::min<int64_t>(Update::depth, k - l));
   clear_imaginary_diagonal(panel, c, ldc);
 }
 
