@@ -173,7 +173,7 @@ TYPED_TEST(Reduction, updates_the_panel_with_two_vectors) {
 TYPED_TEST(Reduction, updates_the_panel_with_two_matrices) {
   using T = TypeParam;
   this->for_panels([&](char uplo, const Panel<T>& panel) {
-    const int64_t k = 1 + panel.width % 9, lda = panel.n + 1, ldb = panel.n;
+    const int64_t k = 1 + panel.width % 9 + panel.n / 40 * 32, lda = panel.n + 1, ldb = panel.n;
     const Array<T> a = this->vector((k - 1) * lda + panel.n),
                    b = this->vector((k - 1) * ldb + panel.n);
     const auto update = [&](T* c, int64_t offset) {

@@ -141,7 +141,8 @@ template <class T>
 template <class T>
 struct Update2k {
   using V = Vec<T>;
-  static constexpr int forms = Complex<T> ? 2 : 1, depth = 32, group = 4, groups = 8, blocks = 4;
+  static constexpr int forms = Complex<T> ? 2 : 1, depth = 32, group = 4, groups = 16 / forms,
+                       blocks = 8;
   struct Rows {
     V a[forms], b[forms];
   };
