@@ -73,8 +73,7 @@ inline void store_rows(T* p, V x, int64_t rows) {
 // One register of rows serves two products with C columns: y := update(y, their elements), and
 // sum[c] += the conjugate of a(i, c) times x_i. The `ahead` columns of the next pass are fetched
 // meanwhile: with two products to form, the processor does not look far enough ahead by itself.
-template <int C, int ahead = C, bool x_leads = true, bool fused = true, class V, class T,
-          class Update>
+template <int C, int ahead = C, bool x_leads = true, class V, class T, class Update>
 inline void both_products(const T* a, int64_t lda, const T* x, T* y, V* sum, Update update,
                           int64_t rows = lanes<V>) {
   V column[C];
@@ -87,8 +86,8 @@ inline void both_products(const T* a, int64_t lda, const T* x, T* y, V* sum, Upd
   detail::store_rows(y, update(detail::load_rows<V>(y, rows), column), rows);
 #pragma GCC unroll 4
   for (int c = 0; c < C; ++c)
-    sum[c] = x_leads ? add_product<fused>(sum[c], element, conj(column[c]))
-                     : add_product<fused>(sum[c], conj(column[c]), element);
+    sum[c] = x_leads ? add_product<true>(sum[c], element, conj(column[c]))
+                     : add_product<true>(sum[c], conj(column[c]), element);
 }
 
 // Calls rows(i, sum, count) for m rows of a real matrix, the last ones in the first lanes.

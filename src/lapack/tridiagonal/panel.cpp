@@ -19,6 +19,16 @@ inline V add_scaled(V sum, V element, V factor) {
     return fma(element, factor, sum);
 }
 
+// sum + lead * conj(other), with the sign in the factor that several columns share.
+template <bool fused, class V>
+inline V add_conjugate_product(V sum, V lead, V other) {
+  if constexpr (requires(V x) { real_parts(x).v; })
+    return sum +
+           fma(conj(real_parts(lead)), other, V{imaginary_parts(lead).v * swap_parts(other).v});
+  else
+    return add_product<fused>(sum, lead, conj(other));
+}
+
 // rows(i, sum) for whole rounds of rows, whose sums are in the lanes of a few registers meanwhile.
 template <int registers, int round, int C, class T, class Rows>
 inline void take_rounds(int64_t& i, int64_t m, T (&sum)[C], Rows rows) {
@@ -44,15 +54,23 @@ void multiply_columns(bool upper, int64_t n, int64_t j, T alpha, const T* a, int
   for (int c = 0; c < C; ++c) t[c] = scaled(x[j + c], alpha);
 
   const auto add_rows = [&](int64_t begin, int64_t end) {
-    const auto update = [=]<class V>(V y, const V(&column)[C]) {
-#pragma GCC unroll 4
-      for (int c = 0; c < C; ++c) y = add_scaled(y, column[c], splat<V>(t[c]));
-      return y;
-    };
-    const auto rows = [=](int64_t i, auto& sum) {
+    // One register of rows at a time serves both products. Blocks are free to let t lead.
+    const auto in_both = [=]<bool fused, class V>(int64_t i, V* sum) {
       i += begin;
-      both_products<C>(a + i, lda, x + i, y + i, sum, update);
+      const V x_row = load<V>(x + i);
+      V y_row = load<V>(y + i);
+#pragma GCC unroll 4
+      for (int c = 0; c < C; ++c) {
+        const V column = load<V>(a + i + c * lda), factor = splat<V>(t[c]);
+        if constexpr (C > 1 && Complex<T>)
+          y_row = y_row + mul(factor, column);
+        else
+          y_row = add_scaled(y_row, column, factor);
+        sum[c] = add_conjugate_product<fused>(sum[c], x_row, column);
+      }
+      store(y + i, y_row);
     };
+    const auto rows = [=](int64_t i, auto* sum) { in_both.template operator()<true>(i, sum); };
     int64_t i = 0;
     const int64_t m = end - begin;
     if constexpr (Complex<T>) {
@@ -61,9 +79,7 @@ void multiply_columns(bool upper, int64_t n, int64_t j, T alpha, const T* a, int
       if constexpr (C == 1) take_rounds<2, 16>(i, m, sum, rows);
       take_rounds<1, width>(i, m, sum, rows);
     }
-    for (; i < m; ++i)
-      both_products<C, C, true, C != 1>(a + begin + i, lda, x + begin + i, y + begin + i, sum + 0,
-                                        update);
+    for (; i < m; ++i) in_both.template operator()<C != 1>(i, sum);
   };
   const auto add_sums = [&] {
     for (int c = 0; c < C; ++c) y[j + c] = add_scaled(y[j + c], sum[c], alpha);
@@ -117,20 +133,42 @@ void clear_imaginary_diagonal(const Panel& panel, T* a, int64_t lda) {
     for (int64_t j = panel.first(); j < panel.columns().end; ++j) a[j * (lda + 1)].im = 0;
 }
 
+// A += x * x_factor' + y * y_factor' for some rows of C columns from j on.
+template <int C, class T>
+void add_rank2(Range rows, int64_t j, T alpha, const T* x, const T* y, T* a, int64_t lda) {
+  T x_factor[C], y_factor[C];
+  for (int c = 0; c < C; ++c) {
+    x_factor[c] = scaled(conj(y[j + c]), alpha);
+    y_factor[c] = scaled(conj(x[j + c]), conj(alpha));
+  }
+  a += j * lda;
+  in_rows(a, rows.begin, rows.end, [=]<class V>(int64_t i) {
+    const V x_row = load<V>(x + i), y_row = load<V>(y + i);
+#pragma GCC unroll 4
+    for (int c = 0; c < C; ++c) {
+      T* const to = a + i + c * lda;
+      const V sum = add_scaled(load<V>(to), x_row, splat<V>(x_factor[c]));
+      store(to, add_scaled(sum, y_row, splat<V>(y_factor[c])));
+    }
+  });
+}
+
 template <class T>
-[[gnu::flatten]] void panel_rank2(bool upper, int64_t n, int64_t width, T alpha, const T* x,
-                                  const T* y, T* a, int64_t lda) {
+void panel_rank2(bool upper, int64_t n, int64_t width, T alpha, const T* x, const T* y, T* a,
+                 int64_t lda) {
   if (n < 1 || width < 1) return;
   const Panel panel{upper, n, std::min(width, n)};
-  const auto target = [=](int64_t j) {
-    return Target<T, 2>{
-        a + j * lda, panel.rows(j), {scaled(conj(y[j]), alpha), scaled(conj(x[j]), conj(alpha))}};
-  };
-  const auto add = [](auto a, const auto& factors, const auto& x_y) {
-    return add_scaled(add_scaled(a, x_y[0], factors[0]), x_y[1], factors[1]);
-  };
-  update_columns({0, n}, panel.columns(), target, add,
-                 std::array{RowVector<T>{x, 0}, RowVector<T>{y, 0}});
+  const int64_t end = panel.columns().end;
+  for (int64_t j = panel.first(); j < end; j += 4) {
+    const bool whole = end - j >= 4;
+    const Range shared = whole ? overlap(panel.rows(j), panel.rows(j + 3)) : Range{};
+    if (whole) add_rank2<4>(shared, j, alpha, x, y, a, lda);
+    for (int64_t c = j; c < std::min(j + 4, end); ++c) {
+      Range rest = panel.rows(c);
+      if (whole) (upper ? rest.begin : rest.end) = upper ? shared.end : shared.begin;
+      add_rank2<1>(rest, c, alpha, x, y, a, lda);
+    }
+  }
   clear_imaginary_diagonal(panel, a, lda);
 }
 
