@@ -13,6 +13,15 @@ constexpr T fma(T a, T b, T c) {
   if constexpr (std::same_as<T, double>) return __builtin_fma(a, b, c);
   return __builtin_fmal(a, b, c);
 }
+// A product that is to be rounded before it enters a sum. The compiler would otherwise fuse products
+// of single elements in the two parts of a complex number, whatever it is told about contraction.
+template <class T>
+constexpr T rounded(T product) {
+#ifndef __clang__
+  if constexpr (std::floating_point<T>) return __builtin_assoc_barrier(product);
+#endif
+  return product;
+}
 // c - a * b, one rounding.
 template <std::floating_point T>
 constexpr T fnma(T a, T b, T c) {

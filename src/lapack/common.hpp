@@ -57,8 +57,9 @@ class Divisor<T> {
   }
   T quotient(T x) const {
     if (by_imaginary_)
-      return {(x.re * ratio_ + x.im) * inverse_, (x.im * ratio_ - x.re) * inverse_};
-    return {(x.re + x.im * ratio_) * inverse_, (x.im - x.re * ratio_) * inverse_};
+      return {(rounded(x.re * ratio_) + x.im) * inverse_,
+              (rounded(x.im * ratio_) - x.re) * inverse_};
+    return {(x.re + rounded(x.im * ratio_)) * inverse_, (x.im - rounded(x.re * ratio_)) * inverse_};
   }
 
  private:

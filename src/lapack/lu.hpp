@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/divided.hpp"
 #include "lapack/common.hpp"
 
 namespace qel::lapack {
@@ -122,8 +123,6 @@ void lu_without_pivots(std::integral_constant<int64_t, n>, T* a, int64_t lda, in
 template <class T>
 int64_t lu_complete(int64_t n, T* a, int64_t lda, int64_t* ipiv, int64_t* jpiv) {
   using R = Real<T>;
-  // Complex quotients and moduli in a wider type that holds every square.
-  using Wide = std::conditional_t<std::same_as<R, float>, double, long double>;
   constexpr R precision = 2 * lamch<R>::eps, smallest = lamch<R>::safmin / precision;
   if (n < 1) return 0;
   int64_t info = 0;
@@ -133,7 +132,8 @@ int64_t lu_complete(int64_t n, T* a, int64_t lda, int64_t* ipiv, int64_t* jpiv) 
   if (n == 1) {
     R size = magnitude(*a);
     if constexpr (Complex<T>) {
-      const Wide re = a->re, im = a->im;
+      // A type that holds every square.
+      const std::conditional_t<std::same_as<R, float>, double, long double> re = a->re, im = a->im;
       size = static_cast<R>(std::sqrt(re * re + im * im));
     }
     raise(0, size, smallest);
@@ -153,16 +153,7 @@ int64_t lu_complete(int64_t n, T* a, int64_t lda, int64_t* ipiv, int64_t* jpiv) 
     jpiv[i] = q + 1;
     T* const column = a + i * lda;
     raise(i, magnitude(column[i]), floor);
-    for (int64_t r = i + 1; r < n; ++r) {
-      if constexpr (Complex<T>) {
-        const Wide re = column[i].re, im = column[i].im, size = re * re + im * im;
-        const Wide x = column[r].re, y = column[r].im;
-        column[r] = {static_cast<R>((x * re + y * im) / size),
-                     static_cast<R>((y * re - x * im) / size)};
-      } else {
-        column[r] = column[r] / column[i];
-      }
-    }
+    for (int64_t r = i + 1; r < n; ++r) column[r] = divided(column[r], column[i]);
     for (int64_t k = i + 1; k < n; ++k)
       subtract_scaled(n - i - 1, a[k * lda + i], column + i + 1, a + k * lda + i + 1);
   }

@@ -14,7 +14,8 @@ template <class T>
 struct SeparateProducts {
   static T product(T a, T b) {
     if constexpr (Complex<T>)
-      return {a.re * b.re - a.im * b.im, a.re * b.im + a.im * b.re};
+      return {rounded(a.re * b.re) - rounded(a.im * b.im),
+              rounded(a.re * b.im) + rounded(a.im * b.re)};
     else
       return a * b;
   }
@@ -58,7 +59,8 @@ struct FusedProducts {
     else if constexpr (single)
       return {fma(-a.im, b.im, fma(a.re, b.re, sum.re)), fma(b.im, a.re, fma(b.re, a.im, sum.im))};
     else
-      return {fma(a.re, b.re, sum.re) - b.im * a.im, fma(a.im, b.re, b.im * a.re) + sum.im};
+      return {fma(a.re, b.re, sum.re) - rounded(b.im * a.im),
+              fma(a.im, b.re, b.im * a.re) + sum.im};
   }
   static T subtract(T sum, T a, T b) {
     if constexpr (!Complex<T>)
@@ -66,7 +68,8 @@ struct FusedProducts {
     else if constexpr (single)
       return {sum.re + fma(b.im, a.im, -(a.re * b.re)), sum.im + fma(-a.re, b.im, -(b.re * a.im))};
     else
-      return {sum.re + (b.im * a.im - b.re * a.re), sum.im - (b.im * a.re + b.re * a.im)};
+      return {sum.re + (rounded(b.im * a.im) - rounded(b.re * a.re)),
+              sum.im - (rounded(b.im * a.re) + rounded(b.re * a.im))};
   }
 };
 

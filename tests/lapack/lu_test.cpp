@@ -30,14 +30,6 @@ struct Exports;
   };
 QEL_FOR_SDCZ(EXPORTS)
 
-template <class T>
-Wide<T> conjugate(Wide<T> x) {
-  if constexpr (Complex<T>)
-    return std::conj(x);
-  else
-    return x;
-}
-
 // In units of the last place of numbers around 1.
 template <class T>
 long double gap(Wide<T> got, Wide<T> want) {

@@ -24,6 +24,14 @@ Wide<T> wide(T x) {
 }
 
 template <class T>
+Wide<T> conjugate(Wide<T> x) {
+  if constexpr (Complex<T>)
+    return std::conj(x);
+  else
+    return x;
+}
+
+template <class T>
 inline constexpr long double epsilon = std::numeric_limits<Real<T>>::epsilon();
 
 // |got - want| in units of epsilon * size, where `size` is the sum of the magnitudes that went into

@@ -92,8 +92,8 @@ inline void set_rotation(T& a, T b, Real<T>& c, T& s) {
                                       squared(other_re / scale) + squared(other_im / scale));
   const Work unit_re = re / size, unit_im = im / size;
   c = size / norm;
-  s = {Real<T>((other_re * unit_re + other_im * unit_im) / norm),
-       Real<T>((other_re * unit_im - other_im * unit_re) / norm)};
+  s = {Real<T>((rounded(other_re * unit_re) + rounded(other_im * unit_im)) / norm),
+       Real<T>((rounded(other_re * unit_im) - rounded(other_im * unit_re)) / norm)};
   a = {Real<T>(norm * unit_re), Real<T>(norm * unit_im)};
 }
 

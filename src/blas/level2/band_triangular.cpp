@@ -5,7 +5,7 @@
 #include "blas/level1/dot.hpp"
 #include "blas/level2/band_rows.hpp"
 #include "blas/level2/column_sums.hpp"
-#include "blas/level2/divided.hpp"
+#include "base/divided.hpp"
 #include "kernel_api/level2_band.hpp"
 
 namespace qel {

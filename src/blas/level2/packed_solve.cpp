@@ -1,6 +1,6 @@
 // Solves op(A) * x = b for a triangular matrix in packed storage, in place.
 
-#include "blas/level2/divided.hpp"
+#include "base/divided.hpp"
 #include "blas/level2/packed_triangular.hpp"
 #include "kernel_api/level2_band.hpp"
 

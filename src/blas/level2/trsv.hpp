@@ -5,7 +5,7 @@
 
 #include "blas/level2/column_sums.hpp"
 #include "blas/level2/diagonal.hpp"
-#include "blas/level2/divided.hpp"
+#include "base/divided.hpp"
 #include "core_api/blas.hpp"
 
 namespace qel {

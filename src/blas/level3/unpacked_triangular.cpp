@@ -1,3 +1,4 @@
+#include "base/divided.hpp"
 #include "base/export.hpp"
 #include "blas/level3/scale.hpp"
 #include "blas/level3/unpacked.hpp"
@@ -25,22 +26,10 @@ T add_dot(int64_t n, T start, const T* b, Line<T> a) {
   });
 }
 
-// a / b. The wider type keeps the squares of b from overflow and underflow.
-template <class T>
-T quotient(T a, T b) {
-  if constexpr (Complex<T>) {
-    using Wide = std::conditional_t<std::same_as<T, ComplexFloat>, double, long double>;
-    const Wide re = b.re, im = b.im, size = re * re + im * im;
-    return {Real<T>((a.re * re + a.im * im) / size), Real<T>((a.im * re - a.re * im) / size)};
-  } else {
-    return a / b;
-  }
-}
-
 template <class T>
 void divide(int64_t rows, T* x, T by) {
   if constexpr (Complex<T>)
-    for (int64_t i = 0; i < rows; ++i) x[i] = quotient(x[i], by);
+    for (int64_t i = 0; i < rows; ++i) x[i] = divided(x[i], by);
   else
     each_row<T>(0, rows, [&]<class V>(int64_t i) { store(x + i, load<V>(x + i) / splat<V>(by)); });
 }
@@ -74,7 +63,7 @@ struct Triangular {
       T* const x = b + j * ldb;
       if (!is_one(alpha)) scale(m, 1, alpha, x, ldb);
       each_index(m, !upper(), [&](int64_t k) {
-        if (!unit()) x[k] = quotient(x[k], element(k, k));
+        if (!unit()) x[k] = divided(x[k], element(k, k));
         const Rows rest = beside(k);
         update(rest.count(), -x[k], a(k).at + rest.begin, x + rest.begin,
                led_rows<T>(rest.count(), 8));
@@ -88,7 +77,7 @@ struct Triangular {
         const Rows known = beside(i);
         const T rest = add_dot<true>(known.count(), scaled(x[i], alpha), x + known.begin,
                                      column(i, known.begin));
-        x[i] = unit() ? rest : quotient(rest, element(i, i));
+        x[i] = unit() ? rest : divided(rest, element(i, i));
       });
     }
   }
