@@ -70,6 +70,19 @@ template <Complex T>
 constexpr T imaginary_parts(T a) {
   return {a.im, a.im};
 }
+// Complex elements part by part: for sums whose real and imaginary parts are rounded in their own
+// ways, and for real factors.
+template <class T>
+constexpr T multiply_parts(T a, T b) {
+  if constexpr (Complex<T>)
+    return {a.re * b.re, a.im * b.im};
+  else
+    return a * b;
+}
+template <Complex T>
+constexpr T join_parts(T real, T imaginary) {
+  return {real.re, imaginary.im};
+}
 template <Complex T>
 constexpr T swap_parts(T a) {
   return {a.im, a.re};

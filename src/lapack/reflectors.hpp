@@ -7,6 +7,7 @@
 #include "base/dispatch.hpp"
 #include "blas/level2/rows.hpp"
 #include "core_api/blas.hpp"
+#include "lapack/columns.hpp"
 #include "lapack/common.hpp"
 
 namespace qel::lapack {

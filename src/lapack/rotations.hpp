@@ -5,6 +5,7 @@
 // rows of a matrix.
 
 #include "blas/level2/rows.hpp"
+#include "lapack/columns.hpp"
 #include "lapack/common.hpp"
 
 namespace qel::lapack {

@@ -69,11 +69,18 @@ template <class T, int N>
   }
 }
 
-// Column i of N rows in memory to r[i]. Halves of registers go to their places as they are loaded,
-// which saves a third of the shuffles or more.
+// Column i of N rows in memory to r[i].
 template <class T, int N>
 [[gnu::always_inline]] inline void load_transposed(const T* a, int64_t ld, Vec<T, N> (&r)[N]) {
-  static_assert(N * sizeof(T) == 32);
+#pragma GCC unroll 8
+  for (int i = 0; i < N; ++i) r[i] = load<Vec<T, N>>(a + i * ld);
+  transpose(r);
+}
+// Halves of whole registers go to their places as they are loaded, which saves a third of the
+// shuffles or more.
+template <class T, int N>
+requires(N * sizeof(T) == 32)
+[[gnu::always_inline]] inline void load_transposed(const T* a, int64_t ld, Vec<T, N> (&r)[N]) {
   using Native = typename Vec<T, N>::Native;
   constexpr int half = N / 2;
   // Both halves of row i, each above the same half of row i + N / 2.

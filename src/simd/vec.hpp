@@ -258,6 +258,11 @@ inline Vec<T, N> swap_parts(Vec<T, N> a) {
 }
 
 template <class T, int N>
+inline Vec<T, N> multiply_parts(Vec<T, N> a, Vec<T, N> b) {
+  return {a.v * b.v};
+}
+
+template <class T, int N>
 inline Vec<T, N> conj(Vec<T, N> a) {
   if constexpr (Complex<T>) {
     const auto minus = splat<Vec<T, N>>(T{0, -Real<T>{0}});
@@ -325,6 +330,10 @@ inline auto operator==(Vec<T, N> a, Vec<T, N> b) {
 template <class Mask, class T, int N>
 inline Vec<T, N> select(Mask mask, Vec<T, N> yes, Vec<T, N> no) {
   return {mask ? yes.v : no.v};
+}
+template <Complex T, int N>
+inline Vec<T, N> join_parts(Vec<T, N> real, Vec<T, N> imaginary) {
+  return select(splat<Vec<T, N>>(T{1, 0}).v == 1, real, imaginary);
 }
 template <class Mask>
 inline bool any(Mask mask) {

@@ -7,19 +7,6 @@
 
 namespace qel::trans {
 
-template <Complex T>
-inline T multiply_parts(T a, T b) {
-  return {a.re * b.re, a.im * b.im};
-}
-template <std::floating_point T>
-inline T multiply_parts(T a, T b) {
-  return a * b;
-}
-template <class T, int N>
-inline Vec<T, N> multiply_parts(Vec<T, N> a, Vec<T, N> b) {
-  return {a.v * b.v};
-}
-
 struct Keep {
   template <class V>
   V operator()(V x) const {

@@ -41,11 +41,15 @@ TYPED_TEST(Vectors, transposes_and_multiplies_like_single_elements) {
   Random random;
   Array<T> a(n * n);
   random.fill(a);
-  V rows[n];
+  V rows[n], loaded[n];
   for (int i = 0; i < n; ++i) rows[i] = load<V>(&a[i * n]);
   transpose(rows);
+  load_transposed(&a[0], n, loaded);
   for (int i = 0; i < n; ++i)
-    for (int j = 0; j < n; ++j) EXPECT_TRUE(same_bits(rows[i][j], a[j * n + i])) << i << ',' << j;
+    for (int j = 0; j < n; ++j) {
+      EXPECT_TRUE(same_bits(rows[i][j], a[j * n + i])) << i << ',' << j;
+      EXPECT_TRUE(same_bits(loaded[i][j], a[j * n + i])) << i << ',' << j;
+    }
   const V x = load<V>(&a[0]), y = load<V>(&a[n]), product = mul(x, y), conjugate = conj(x);
   for (int i = 0; i < n; ++i) {
     EXPECT_TRUE(same_bits(product[i], mul(x[i], y[i])));
