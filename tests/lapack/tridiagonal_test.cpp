@@ -301,15 +301,36 @@ TEST(TridiagonalCalls, are_reported_on_demand) {
 }
 
 template <class T>
-class Pivoting : public Tridiagonal<T> {};
+class RealTridiagonal : public Tridiagonal<T> {};
 using Reals = testing::Types<float, double>;
-TYPED_TEST_SUITE(Pivoting, Reals);
+TYPED_TEST_SUITE(RealTridiagonal, Reals);
+
+// Up to three columns have the bits of one alone, and so have more when there is an odd number of
+// rows: their middle row takes the same terms in the same order.
+TYPED_TEST(RealTridiagonal, few_columns_are_solved_like_one) {
+  using T = TypeParam;
+  for (int64_t n : {1, 2, 4, 7, 10, 41, 100})
+    for (int64_t columns : {2, 3, 4, 19}) {
+      if (columns > 3 && n % 2 == 0) continue;
+      Diagonals<T> a(n, this->random);
+      int64_t info;
+      call(Exports<T>::dttrfb, n, a.dl.data(), a.d.data(), a.du.data(), &info);
+      Matrix<T> alone = sides<T>(n, columns, this->random), together = alone;
+      const auto solve = [&](int64_t columns, T* b) {
+        call(Exports<T>::dttrsb, 'N', n, columns, a.dl.data(), a.d.data(), a.du.data(), b, alone.ld,
+             &info);
+      };
+      solve(columns, together.data());
+      for (int64_t j = 0; j < columns; ++j) solve(1, &alone(0, j));
+      EXPECT_TRUE(together.all == alone.all) << n << ' ' << columns;
+    }
+}
 
 constexpr auto gtsv(float) { return qel_lapack_ps_avx2_sgtsv_small; }
 constexpr auto gtsv(double) { return qel_lapack_ps_avx2_dgtsv_small; }
 
 // Columns have the same bits in any company.
-TYPED_TEST(Pivoting, solves_systems) {
+TYPED_TEST(RealTridiagonal, solves_with_pivoting) {
   using T = TypeParam;
   for (int64_t n : {1, 2, 3, 4, 9, 100, 600}) {
     Diagonals<T> a(n, this->random);
@@ -337,7 +358,7 @@ TYPED_TEST(Pivoting, solves_systems) {
 }
 
 // Steps before the failing one are done, and later ones not begun.
-TYPED_TEST(Pivoting, names_zero_pivots) {
+TYPED_TEST(RealTridiagonal, names_zero_pivots) {
   using T = TypeParam;
   const struct {
     std::vector<T> dl, d, b;

@@ -10,29 +10,21 @@ namespace {
 
 // How x / d - g * last is rounded, with `last` the row behind.
 enum class Rounding {
-  quotient,  // the quotient first; a complex product as well
+  quotient,  // the quotient first, and a complex product as well
   scaled,    // the same with x times the reciprocal of d
-  fused      // the product first, and x times the reciprocal is fused
+  fused      // the product first; x times the reciprocal is fused with it
 };
 
-template <class R, class T>
+template <class T>
 struct Pivot {
-  R d;
+  Real<T> d;
   T minus_g;
 };
-
-template <class Row, class V, class Work>
-inline Row by_parts(Row x, Row y, V d, Work work) {
-  if constexpr (HasParts<Row>)
-    return {work(x.re, y.re, d), work(x.im, y.im, d)};
-  else
-    return work(x, y, d);
-}
 
 template <class T, class Group>
 void solve(bool upper, int64_t n, const Real<T>* d, const T* e, Rounding rounding, const Group& b) {
   using Row = typename Group::Row;
-  using R = Real<T>;
+  using V = typename Group::V;
   Row last[Group::count];
   b.get(0, last);
   b.template sweep<1>(
@@ -43,20 +35,20 @@ void solve(bool upper, int64_t n, const Real<T>* d, const T* e, Rounding roundin
       n - 1, n, last,
       [=](int64_t i) {
         const T g = i == n - 1 ? T{} : upper ? e[i] : conj(e[i]);
-        return Pivot<R, T>{rounding == Rounding::quotient ? d[i] : 1 / d[i], -g};
+        return Pivot<T>{rounding == Rounding::quotient ? d[i] : 1 / d[i], -g};
       },
-      [=](const Pivot<R, T>& p, Row x, Row& last) {
-        using V = typename Group::V;
+      [=](const Pivot<T>& p, Row x, Row& last) {
         const V d = splat<V>(p.d);
-        const Row g = spread<Row>(p.minus_g);
-        if (rounding == Rounding::fused)
-          return last = by_parts(x, times(last, g), d, [](V x, V y, V r) { return fma(x, r, y); });
-        x = rounding == Rounding::quotient ? by_parts(x, x, d, [](V x, V, V d) { return x / d; })
-                                           : by_parts(x, x, d, [](V x, V, V r) { return x * r; });
+        const Row g = spread<Row>(p.minus_g), product = times(last, g);
+        const auto add = [=](V x, V product) {
+          return rounding == Rounding::fused    ? fma(x, d, product)
+                 : rounding == Rounding::scaled ? x * d + product
+                                                : x / d + product;
+        };
         if constexpr (HasParts<Row>)
-          return last = by_parts(x, times(last, g), d, [](V x, V y, V) { return x + y; });
+          return last = {add(x.re, product.re), add(x.im, product.im)};
         else
-          return last = fma(last, g, x);
+          return last = rounding == Rounding::quotient ? fma(last, g, x / d) : add(x, product);
       });
 }
 

@@ -1,6 +1,6 @@
-// Tridiagonal matrices without exchanges, eliminated from both ends at once. The middle row is n /
-// 2, counted from 0. With reciprocal pivots in d, the multipliers above the middle belong to the
-// pivot of the row above them, those below it to that of their own row.
+// Tridiagonal matrices without exchanges, eliminated from both ends at once until they meet in the
+// middle row, n / 2 counted from 0. d then has the reciprocal pivots, and dl what each was
+// multiplied with: above the middle those of the upper row, below it those of the lower one.
 
 #include <cstdio>
 
@@ -128,7 +128,7 @@ struct Pivot {
   bool fused = true;
 };
 
-// Many columns. The middle row takes what comes from below it last, or first.
+// Several columns. The middle row first takes what comes from above it, or from below.
 template <class T, class Group>
 void solve(int64_t n, const T* dl, const T* d, const T* du, bool below_first, const Group& b) {
   using Row = typename Group::Row;
@@ -166,8 +166,7 @@ void solve(int64_t n, const T* dl, const T* d, const T* du, bool below_first, co
   subtract_above(middle, n - middle - 1);
 }
 
-// With the transposed matrix. The multipliers are in du here, and what was above the diagonal in
-// dl.
+// With the transposed matrix. Here du has the multipliers, and dl what was above the diagonal.
 template <bool conjugated, class T, class Group>
 void solve_transposed(int64_t n, const T* dl, const T* d, const T* du, const Group& b) {
   using Row = typename Group::Row;
