@@ -75,7 +75,7 @@ constexpr T imaginary_parts(T a) {
 template <class T>
 constexpr T multiply_parts(T a, T b) {
   if constexpr (Complex<T>)
-    return {a.re * b.re, a.im * b.im};
+    return {rounded(a.re * b.re), rounded(a.im * b.im)};
   else
     return a * b;
 }
