@@ -41,4 +41,14 @@ void solve_rows(int64_t groups, int64_t first, int64_t systems, View<E> a, View<
   });
 }
 
+// The same for any number of unknowns beside a finished block.
+template <class Rule, class E>
+void solve_panel(int64_t groups, int64_t first, int64_t count, int64_t systems, View<E> a,
+                 View<E> b, const Rule& rule) {
+  if (systems < 1) return;
+  in_blocks<solve_rows_most<E, Rule>>(count, [&](auto h, int64_t i) {
+    solve_rows<h>(groups, first + i, systems, a, b, rule.from(i));
+  });
+}
+
 }  // namespace qel::compact
