@@ -51,13 +51,13 @@ template <int H, int W, class Work>
 // What the elements of a tile are when their first terms arrive.
 struct AsStored {
   template <class E, int H, int W>
-  [[gnu::always_inline]] void operator()(E (&t)[H][W], const View<E>& c) const {
+  [[gnu::always_inline]] void operator()(E (&t)[H][W], const View<E>& c, int64_t = 0) const {
     for_each_of<H, W>([&](int i, int j) { t[i][j] = c(i, j); });
   }
 };
 struct Zeros {
   template <class E, int H, int W>
-  [[gnu::always_inline]] void operator()(E (&t)[H][W], const View<E>&) const {
+  [[gnu::always_inline]] void operator()(E (&t)[H][W], const View<E>&, int64_t = 0) const {
     for_each_of<H, W>([&](int i, int j) { t[i][j] = E{}; });
   }
 };
@@ -72,7 +72,7 @@ class Multiple {
                                : other),
         factor_(splat_lanes<E>(factor)) {}
   template <int H, int W>
-  [[gnu::always_inline]] void operator()(E (&t)[H][W], const View<E>& c) const {
+  [[gnu::always_inline]] void operator()(E (&t)[H][W], const View<E>& c, int64_t = 0) const {
     if (kind_ == zero) return Zeros{}(t, c);
     if (is_split<E> && kind_ == one) return AsStored{}(t, c);
     // A real product with one is the element itself, and cheaper than the question.
@@ -107,7 +107,7 @@ void tile(int64_t groups, View<E> c, View<E> x, View<E> y, int64_t k, const Step
           const Start& start = {}, const Finish& finish = {}) {
   for (int64_t group = 0; group < groups; ++group) {
     E t[H][W];
-    start(t, c);
+    start(t, c, group);
     for (int64_t p = 0; p < k; p += Step::terms) {
       if constexpr (Step::terms == 1 && H < W) {
         E xs[H];
