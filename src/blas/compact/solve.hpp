@@ -9,11 +9,11 @@ namespace qel::compact {
 
 // An unknown waits for the division of the one before, so tiles take few of them and many systems.
 template <class E, class Rule>
-inline constexpr int solve_rows_most = Rule::terms > 1 ? Rule::terms
-                                       : is_single<E>  ? 1
-                                                       : 2;
+inline constexpr int solve_rows_most = is_large<E, Rule> ? 2 : Rule::terms;
 template <class E, class Rule>
-inline constexpr int solve_cols_most = is_large<E, Rule> ? 6 : tile_cols<E, Rule>;
+inline constexpr int solve_cols_most = is_large<E, Rule> ? 6
+                                       : is_single<E>    ? 1
+                                                         : 4;
 
 // Solves for the H unknowns from `first` on: b(u, s) is unknown u of system s, a(u, k) its factor
 // for the source k. The rule is a step that subtracts x * y, and has the last word on an unknown

@@ -1,7 +1,7 @@
 #include "blas/compact/tile.hpp"
 #include "kernel_api/compact_lapack.hpp"
 #include "lapack/compact/frame.hpp"
-#include "lapack/compact/rounding.hpp"
+#include "lapack/compact/rules.hpp"
 
 using namespace qel;
 using namespace qel::compact;

@@ -1,70 +1,39 @@
 #include "blas/compact/solve.hpp"
 #include "kernel_api/compact_lapack.hpp"
 #include "lapack/compact/frame.hpp"
-#include "lapack/compact/rounding.hpp"
+#include "lapack/compact/rules.hpp"
 
 using namespace qel;
 using namespace qel::compact;
 
 namespace {
 
-// Rows of U: x is L.
-template <class E, class Rounding>
-struct UpperRule {
-  static constexpr int terms = 1;
-  E operator()(E t, E x, E y) const { return Rounding::subtract(t, x, y); }
-  template <int W>
-  void finish(E (&)[W], int, int64_t) const {}
-  UpperRule from(int64_t) const { return *this; }
-};
-// Columns of L: x is U. Multipliers are products with the reciprocals of the pivots.
-template <class E, class Rounding>
-struct LowerRule {
-  static constexpr int terms = 1;
-  View<E> reciprocals;
-  E operator()(E t, E x, E y) const { return Rounding::subtract(t, y, x); }
-  template <int W>
-  void finish(E (&t)[W], int i, int64_t group) const {
-    const E r = reciprocals(i, 0, group);
-    for_each_of<1, W>([&](int, int j) { t[j] = Rounding::multiplier(t[j], r); });
-  }
-  LowerRule from(int64_t i) const { return {reciprocals.from(i, 0)}; }
-};
-
-// The n x n block at the head of a, in registers.
-template <int n, class Rounding, class E>
-void factor_block(int64_t groups, View<E> a, View<E> reciprocals) {
-  for (int64_t group = 0; group < groups;
-       ++group, a.p += a.next, reciprocals.p += reciprocals.next) {
-    E t[n][n];
-    for_each_of<n, n>([&](int i, int j) { t[i][j] = a(i, j); });
-    for_each_of<n, 1>([&](int k, int) {
-      const E r = Rounding::reciprocal(t[k][k]);
-      reciprocals.set(k, 0, r);
-      for_each_of<n, 1>([&](int i, int) {
-        if (i <= k) return;
-        t[i][k] = Rounding::multiplier(t[i][k], r);
-        for_each_of<1, n>([&](int, int j) {
-          if (j > k) t[i][j] = Rounding::subtract(t[i][j], t[i][k], t[k][j]);
-        });
-      });
-    });
-    for_each_of<n, n>([&](int i, int j) { a.set(i, j, t[i][j]); });
-  }
-}
-
+// The block on the diagonal is factored in registers when its sources are subtracted; then follow
+// its rows of U and its columns of L.
 template <class Rounding, class E>
 void lu(int64_t groups, int64_t m, int64_t n, View<E> a) {
   constexpr int block = is_split<E> ? 2 : 4;
   Scratch<E, block, 1, most_groups> scratch;
   const View<E> reciprocals = scratch.view(), turned = a.turned();
+  const LeadingRule<E, Rounding> upper;
   in_blocks<block>(std::min(m, n), [&](auto h, int64_t k) {
-    const UpperRule<E, Rounding> upper;
-    if (k) multiply(groups, h, h, k, a.from(k, k), a.from(k, 0), a.from(0, k), upper);
-    factor_block<h, Rounding>(groups, a.from(k, k), reciprocals);
+    const auto factor = [&](E(&t)[h][h], int64_t group) {
+      for_each_of<h, 1>([&](int p, int) {
+        const E r = Rounding::reciprocal(t[p][p]);
+        reciprocals.set(p, 0, r, group);
+        for_each_of<h, 1>([&](int i, int) {
+          if (i <= p) return;
+          t[i][p] = Rounding::multiplier(t[i][p], r);
+          for_each_of<1, h>([&](int, int j) {
+            if (j > p) t[i][j] = Rounding::subtract(t[i][j], t[i][p], t[p][j]);
+          });
+        });
+      });
+    };
+    tile<h, h>(groups, a.from(k, k), a.from(k, 0), a.from(0, k), k, upper, AsStored{}, factor);
     solve_panel(groups, k, h, n - k - h, a, a.from(0, k + h), upper);
     solve_panel(groups, k, h, m - k - h, turned, turned.from(0, k + h),
-                LowerRule<E, Rounding>{reciprocals});
+                PivotRule<E, Rounding>{reciprocals});
   });
 }
 

@@ -3,7 +3,7 @@
 // How the factorisations round. Real ones have one way; complex ones have another one in the
 // processor's own format than in the others.
 
-#include "blas/compact/products.hpp"
+#include "blas/compact/tile.hpp"
 
 namespace qel::compact {
 
@@ -66,6 +66,32 @@ struct GenericRounding {
   static E reciprocal(E z) {
     return smith_reciprocal(z);
   }
+};
+
+// ---- rules for the panels beside a block on the diagonal ----
+
+// Unknowns without a pivot: x is the factor that has ones on its diagonal.
+template <class E, class Rounding>
+struct LeadingRule {
+  static constexpr int terms = 1;
+  E operator()(E t, E x, E y) const { return Rounding::subtract(t, x, y); }
+  template <int W>
+  void finish(E (&)[W], int, int64_t) const {}
+  LeadingRule from(int64_t) const { return *this; }
+};
+
+// Unknowns that become multipliers, by the reciprocals of the pivots: x is the other factor.
+template <class E, class Rounding>
+struct PivotRule {
+  static constexpr int terms = 1;
+  View<E> reciprocals;
+  E operator()(E t, E x, E y) const { return Rounding::subtract(t, y, x); }
+  template <int W>
+  void finish(E (&t)[W], int i, int64_t group) const {
+    const E r = reciprocals(i, 0, group);
+    for_each_of<1, W>([&](int, int j) { t[j] = Rounding::multiplier(t[j], r); });
+  }
+  PivotRule from(int64_t i) const { return {reciprocals.from(i, 0)}; }
 };
 
 }  // namespace qel::compact
