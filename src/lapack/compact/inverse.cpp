@@ -67,7 +67,7 @@ struct SmallNativeInverse : NativeInverse {
 struct GenericInverse : GenericRounding {
   template <class E>
   static E add(E t, E x, E y) {
-    return {fnma(y.im, x.im, fma(y.re, x.re, t.re)), fma(x.im, y.re, fma(y.im, x.re, t.im))};
+    return add_chained(t, x, y);
   }
   template <class E>
   static E subtract(E t, E x, E y) {
