@@ -117,9 +117,9 @@ Batch<T> read_only(const Real<T>* p, int64_t ld, int64_t lines, int64_t width) {
 inline constexpr int most_groups = 16;
 
 // Calls work(lanes, group, lane, count) for runs of lanes that a register takes, `lanes` being an
-// element type; widths below a register's take half of one, or single numbers. `bytes` are those of
-// a group of all operands.
-template <class T, class Work>
+// element type; widths below a register's take half of one, or single numbers if there are any.
+// `bytes` are those of a group of all operands.
+template <class T, bool singles = true, class Work>
 void for_each_run(int64_t width, int64_t groups, int64_t bytes, const Work& work) {
   constexpr int whole = 32 / sizeof(Real<T>);
   const int64_t block =
@@ -131,7 +131,7 @@ void for_each_run(int64_t width, int64_t groups, int64_t bytes, const Work& work
   };
   if (width >= whole) return run(std::integral_constant<int, whole>{});
   if (width > 1) return run(std::integral_constant<int, whole / 2>{});
-  run(std::integral_constant<int, 1>{});
+  if constexpr (singles) run(std::integral_constant<int, 1>{});
 }
 
 }  // namespace qel::compact

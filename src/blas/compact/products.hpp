@@ -30,6 +30,12 @@ template <Re re = Re::rr, Im im = Im::ri, class V>
           im == Im::ri ? fnma(x.re, y.im, -(x.im * y.re)) : fnma(x.im, y.re, -(x.re * y.im))};
 }
 
+// t + x * y in two fused steps for each part.
+template <class V>
+inline Split<V> add_chained(Split<V> t, Split<V> x, Split<V> y) {
+  return {fnma(y.im, x.im, fma(y.re, x.re, t.re)), fma(x.im, y.re, fma(y.im, x.re, t.im))};
+}
+
 template <class V>
 inline Split<V> operator+(Split<V> a, Split<V> b) {
   return {a.re + b.re, a.im + b.im};
@@ -50,42 +56,47 @@ inline Split<V> conj(Split<V> a) {
 using qel::any;
 inline bool any(bool mask) { return mask; }
 
-// For divisions by z as products with conj(z) / |z|^2: d * scale is z but for the lanes where |z|^2
-// would leave the normal numbers; there the scale is a power of two that keeps d near one.
+// Whether a sum of squares left the normal numbers in some lane, or nearly so.
+template <class V>
+bool is_extreme(V squares) {
+  using Limits = std::numeric_limits<RealIn<V>>;
+  return any(squares < splat<V>(Limits::min())) || any(splat<V>(Limits::max() / 16) < squares);
+}
+// For such lanes the power of two that brings the larger of a and b near one; one for the others.
+template <class V>
+[[gnu::cold, gnu::noinline]] V moderating_scale(V squares, V a, V b) {
+  using R = RealIn<V>;
+  using Limits = std::numeric_limits<R>;
+  constexpr int lanes = sizeof(V) / sizeof(R);
+  R square[lanes], x[lanes], y[lanes];
+  store(square, squares), store(x, a), store(y, b);
+  for (int i = 0; i < lanes; ++i) {
+    const R size = std::max(std::fabs(x[i]), std::fabs(y[i]));
+    const bool regular = square[i] >= Limits::min() && square[i] <= Limits::max() / 16;
+    const int exponent = size > 0 && size <= Limits::max() ? std::ilogb(size) : 0;
+    x[i] = regular ? 1
+                   : std::ldexp(R{1}, std::clamp(-exponent, Limits::min_exponent,
+                                                 Limits::max_exponent - 1));
+  }
+  return load<V>(x);
+}
+
+// For divisions by z as products with conj(z) / |z|^2: z is d / scale, the scale being one but for
+// extreme lanes.
 template <Re fused, class V>
-class Divisor {
- public:
-  explicit Divisor(Split<V> z) : d(z), scale(splat<V>(R{1})) {
-    square_d();
-    if (any(square < splat<V>(Limits::min())) || any(splat<V>(Limits::max()) < square)) rescale();
+struct Divisor {
+  explicit Divisor(Split<V> z) : d(z), square(square_of(z)), scale(splat<V>(RealIn<V>{1})) {
+    if (!is_extreme(square)) return;
+    scale = moderating_scale(square, z.re, z.im);
+    d = {z.re * scale, z.im * scale};
+    square = square_of(d);
+  }
+  static V square_of(Split<V> z) {
+    return fused == Re::rr ? fma(z.re, z.re, z.im * z.im) : fma(z.im, z.im, z.re * z.re);
   }
 
   Split<V> d;
   V square, scale;
-
- private:
-  using R = RealIn<V>;
-  using Limits = std::numeric_limits<R>;
-  static constexpr int lanes = sizeof(V) / sizeof(R);
-
-  void square_d() {
-    square = fused == Re::rr ? fma(d.re, d.re, d.im * d.im) : fma(d.im, d.im, d.re * d.re);
-  }
-  [[gnu::cold, gnu::noinline]] void rescale() {
-    R squares[lanes], factors[lanes], re[lanes], im[lanes];
-    store(squares, square), store(re, d.re), store(im, d.im);
-    for (int i = 0; i < lanes; ++i) {
-      const R size = std::max(std::fabs(re[i]), std::fabs(im[i]));
-      const bool regular = squares[i] >= Limits::min() && squares[i] <= Limits::max();
-      factors[i] = regular || !(size > 0 && size <= Limits::max())
-                       ? 1
-                       : std::ldexp(R{1}, std::clamp(-std::ilogb(size), Limits::min_exponent,
-                                                     Limits::max_exponent - 1));
-    }
-    scale = load<V>(factors);
-    d = {d.re * scale, d.im * scale};
-    square_d();
-  }
 };
 
 // The same number in every lane.

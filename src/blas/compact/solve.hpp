@@ -9,11 +9,11 @@ namespace qel::compact {
 
 // An unknown waits for the division of the one before, so tiles take few of them and many systems.
 template <class E, class Rule>
-inline constexpr int solve_rows_most = Rule::terms > 1 ? Rule::terms
-                                       : is_single<E>  ? 1
-                                                       : 2;
+inline constexpr int solve_rows_most = is_large<E, Rule> ? 2 : Rule::terms;
 template <class E, class Rule>
-inline constexpr int solve_cols_most = is_large<E, Rule> ? 6 : tile_cols<E, Rule>;
+inline constexpr int solve_cols_most = is_large<E, Rule> ? 6
+                                       : is_single<E>    ? 1
+                                                         : 4;
 
 // Solves for the H unknowns from `first` on: b(u, s) is unknown u of system s, a(u, k) its factor
 // for the source k. The rule is a step that subtracts x * y, and has the last word on an unknown
@@ -38,6 +38,16 @@ void solve_rows(int64_t groups, int64_t first, int64_t systems, View<E> a, View<
                    rule.finish(t[i], i, group);
                  });
                });
+  });
+}
+
+// The same for any number of unknowns beside a finished block.
+template <class Rule, class E>
+void solve_panel(int64_t groups, int64_t first, int64_t count, int64_t systems, View<E> a,
+                 View<E> b, const Rule& rule) {
+  if (systems < 1) return;
+  in_blocks<solve_rows_most<E, Rule>>(count, [&](auto h, int64_t i) {
+    solve_rows<h>(groups, first + i, systems, a, b, rule.from(i));
   });
 }
 

@@ -40,24 +40,26 @@ template <int most, class Work>
     with_constant<1, most>(std::min<int64_t>(most, n - i), [&](auto size) { work(size, i); });
 }
 
-template <int H, int W, class Work>
+enum class Shape { full, upper };
+template <int H, int W, Shape shape = Shape::full, class Work>
 [[gnu::always_inline]] inline void for_each_of(const Work& work) {
 #pragma GCC unroll 8
   for (int i = 0; i < H; ++i)
 #pragma GCC unroll 8
-    for (int j = 0; j < W; ++j) work(i, j);
+    for (int j = 0; j < W; ++j)
+      if (shape == Shape::full || j >= i) work(i, j);
 }
 
 // What the elements of a tile are when their first terms arrive.
 struct AsStored {
   template <class E, int H, int W>
-  [[gnu::always_inline]] void operator()(E (&t)[H][W], const View<E>& c) const {
+  [[gnu::always_inline]] void operator()(E (&t)[H][W], const View<E>& c, int64_t = 0) const {
     for_each_of<H, W>([&](int i, int j) { t[i][j] = c(i, j); });
   }
 };
 struct Zeros {
   template <class E, int H, int W>
-  [[gnu::always_inline]] void operator()(E (&t)[H][W], const View<E>&) const {
+  [[gnu::always_inline]] void operator()(E (&t)[H][W], const View<E>&, int64_t = 0) const {
     for_each_of<H, W>([&](int i, int j) { t[i][j] = E{}; });
   }
 };
@@ -72,7 +74,7 @@ class Multiple {
                                : other),
         factor_(splat_lanes<E>(factor)) {}
   template <int H, int W>
-  [[gnu::always_inline]] void operator()(E (&t)[H][W], const View<E>& c) const {
+  [[gnu::always_inline]] void operator()(E (&t)[H][W], const View<E>& c, int64_t = 0) const {
     if (kind_ == zero) return Zeros{}(t, c);
     if (is_split<E> && kind_ == one) return AsStored{}(t, c);
     // A real product with one is the element itself, and cheaper than the question.
@@ -101,36 +103,39 @@ template <class E>
 
 // step(t, x, y) adds Step::terms terms to t: one of the elements x and y, or several of the row x
 // and the column y. k is a multiple of that number. finish(t, group) has the last word before t is
-// stored.
-template <int H, int W, class Step, class E, class Start = AsStored, class Finish = Nothing>
+// stored. Of an upper triangle nothing else is used.
+template <int H, int W, Shape shape = Shape::full, class Step, class E, class Start = AsStored,
+          class Finish = Nothing>
 void tile(int64_t groups, View<E> c, View<E> x, View<E> y, int64_t k, const Step& step,
           const Start& start = {}, const Finish& finish = {}) {
   for (int64_t group = 0; group < groups; ++group) {
     E t[H][W];
-    start(t, c);
+    start(t, c, group);
     for (int64_t p = 0; p < k; p += Step::terms) {
-      if constexpr (Step::terms == 1 && H < W) {
+      if constexpr (Step::terms > 1) {
+        for_each_of<H, W>(
+            [&](int i, int j) { t[i][j] = step(t[i][j], x.from(i, p), y.from(p, j)); });
+      } else if constexpr (H < W) {
         E xs[H];
         for_each_of<H, 1>([&](int i, int) { xs[i] = in_register(x(i, p)); });
         for_each_of<1, W>([&](int, int j) {
           const E yj = in_register(y(p, j));
           for_each_of<H, 1>([&](int i, int) { t[i][j] = step(t[i][j], xs[i], yj); });
         });
-      } else if constexpr (Step::terms == 1) {
+      } else {
         E ys[W];
         for_each_of<1, W>([&](int, int j) { ys[j] = in_register(y(p, j)); });
         for_each_of<H, 1>([&](int i, int) {
           const E xi = in_register(x(i, p));
-          for_each_of<1, W>([&](int, int j) { t[i][j] = step(t[i][j], xi, ys[j]); });
+          for_each_of<1, W>([&](int, int j) {
+            if (shape == Shape::full || j >= i) t[i][j] = step(t[i][j], xi, ys[j]);
+          });
         });
-      } else {
-        for_each_of<H, W>(
-            [&](int i, int j) { t[i][j] = step(t[i][j], x.from(i, p), y.from(p, j)); });
       }
       if constexpr (is_single<E>) asm("");  // nothing here for the compiler to vectorize
     }
     finish(t, group);
-    for_each_of<H, W>([&](int i, int j) { c.set(i, j, t[i][j]); });
+    for_each_of<H, W, shape>([&](int i, int j) { c.set(i, j, t[i][j]); });
     c.p += c.next, x.p += x.next, y.p += y.next;
   }
 }
