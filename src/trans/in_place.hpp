@@ -3,10 +3,11 @@
 // A = map(A) within one array, from the leading dimension lda to ldb, without a work buffer.
 
 #include <algorithm>
+#include <bitset>
 #include <cstring>
+#include <numeric>
 
-#include "trans/block.hpp"
-#include "trans/shape.hpp"
+#include "trans/copy.hpp"
 
 namespace qel::trans {
 
@@ -34,15 +35,23 @@ void relayout_lines(Lines shape, Map map, T* ab, size_t lda, size_t ldb) {
 
 // ---- squares ----
 
-// Transposes two blocks into each other's place, or one in its own.
+// Transposes two blocks into each other's place, or one in its own. The second one goes tile by
+// tile: the registers do not hold both.
 template <class T, class Map>
-inline void exchange_blocks(Map map, T* a, T* b, size_t ld) {
-  Block<T, 2, 2> x, y;
+[[gnu::always_inline]] inline void exchange_blocks(Map map, T* a, T* b, size_t ld) {
+  constexpr size_t lanes = Vec<T>::lanes;
+  asm("" : "+r"(a), "+r"(b));  // else the compiler carries a pointer for every line, on the stack
+  Block<T, 2, 2> x;
   x.read_transposed(map, a, ld);
-  if (a != b) {
-    y.read_transposed(map, b, ld);
-    y.write(a, ld);
-  }
+  if (a != b)
+#pragma GCC unroll 2
+    for (size_t j = 0; j < 2; ++j)
+#pragma GCC unroll 2
+      for (size_t i = 0; i < 2; ++i) {
+        Block<T, 1, 1> y;
+        y.read_transposed(map, b + (i * ld + j) * lanes, ld);
+        y.write(a + (j * ld + i) * lanes, ld);
+      }
   x.write(b, ld);
 }
 
@@ -54,13 +63,29 @@ template <class T, class Map>
 void transpose_square_share(size_t n, Map map, T* ab, size_t ld, size_t worker, size_t workers) {
   constexpr size_t edge = Block<T, 2, 2>::height, group = 8;
   const size_t blocks = n / edge, groups = (blocks + group - 1) / group, half = groups / 2;
+  const bool far = n * ld * sizeof(T) > 1 << 20;  // than the caches of one core reach
+  const auto exchange = [=](size_t i, size_t j) __attribute__((always_inline)) {
+    T *const a = ab + (i * ld + j) * edge, *const b = ab + (j * ld + i) * edge;
+    if (far)  // fetch for the next i
+      for (size_t line = 0; line < edge; ++line) {
+        __builtin_prefetch(a + (edge + line) * ld, 0, 2);
+        __builtin_prefetch(b + edge + line * ld, 0, 2);
+      }
+    exchange_blocks(map, a, b, ld);
+  };
   for (size_t g = worker; g < groups; g += workers) {
     const size_t pairs = groups % 2 == 0 && g >= half ? half - 1 : half;
     for (size_t d = 0; d <= pairs; ++d) {
-      const size_t first = g * group, other = (g + d) % groups * group;
-      for (size_t i = first; i < std::min(first + group, blocks); ++i)
-        for (size_t j = d == 0 ? i : other; j < std::min(other + group, blocks); ++j)
-          exchange_blocks(map, ab + (i * ld + j) * edge, ab + (j * ld + i) * edge, ld);
+      const size_t first = g * group, height = std::min(group, blocks - first);
+      const size_t other = (g + d) % groups * group, end = std::min(other + group, blocks);
+      // Loads that follow stores a multiple of a page away wait for them: along a diagonal neither
+      // block stays in its column.
+      const bool diagonal = d > 0 && ld * sizeof(T) % 4096 == 0;
+      for (size_t i = 0; i < height; ++i)
+        if (diagonal)
+          for (size_t j = other; j < end; ++j) exchange(first + (i + j) % height, j);
+        else
+          for (size_t j = d == 0 ? first + i : other; j < end; ++j) exchange(first + i, j);
     }
   }
 }
@@ -79,25 +104,111 @@ void transpose_square(size_t n, Map map, T* ab, size_t ld) {
 
 // ---- other shapes ----
 
-// Transposes an m by n array of runs of `length` elements each, along the cycles of the
-// permutation.
+// Elements of a buffer on the stack that the following functions share.
 template <class T>
-void transpose_runs(size_t m, size_t n, size_t length, T* ab) {
-  const auto source = [=](size_t at) { return at % m * n + at / m; };
-  constexpr size_t chunk = 4096 / sizeof(T);
-  T saved[chunk];
-  for (size_t first = 0; first < m * n; ++first) {
+inline constexpr size_t room = 16384 / sizeof(T);
+
+// Turns l by m by n runs of `length` elements into n by m by l, along the cycles of the
+// permutation. Marks for the first positions spare most of the search for a cycle's first member:
+// behind them it is short.
+template <class T>
+void exchange_runs(size_t l, size_t m, size_t n, size_t length, T* ab, T* buffer) {
+  if (l * n == 1 || (m == 1 && (l == 1 || n == 1))) return;
+  const auto source = [=](size_t at) { return (at % l * m + at / l % m) * n + at / l / m; };
+  const auto has_earlier_member = [=](size_t first) {
     size_t at = source(first);
     while (at > first) at = source(at);
-    if (at < first || source(first) == first) continue;  // the cycle has an earlier member, or one
-    for (size_t begin = 0; begin < length; begin += chunk) {
-      const size_t bytes = std::min(chunk, length - begin) * sizeof(T);
-      std::memcpy(saved, ab + first * length + begin, bytes);
-      for (at = first; source(at) != first; at = source(at))
-        std::memcpy(ab + at * length + begin, ab + source(at) * length + begin, bytes);
-      std::memcpy(ab + at * length + begin, saved, bytes);
+    return at < first;
+  };
+  std::bitset<131072> moved;
+  for (size_t first = 1; first < l * m * n; ++first) {
+    if (first < moved.size() ? moved[first] : has_earlier_member(first)) continue;
+    for (size_t begin = 0; begin < length; begin += room<T>) {
+      const size_t bytes = std::min(room<T>, length - begin) * sizeof(T);
+      T* const part = ab + begin;
+      std::memcpy(buffer, part + first * length, bytes);
+      size_t at = first;
+      for (size_t from; (from = source(at)) != first; at = from) {
+        std::memcpy(part + at * length, part + from * length, bytes);
+        if (from < moved.size()) moved[from] = true;
+      }
+      std::memcpy(part + at * length, buffer, bytes);
     }
   }
+}
+
+// n lines of a + b elements become n lines of a elements and behind them n lines of b.
+template <class T>
+void split_lines(size_t n, size_t a, size_t b, T* ab, T* buffer) {
+  if (b == 0) return;
+  for (size_t done = 0, count; done < n; done += count) {
+    count = std::min(n - done, room<T> / b);
+    T *const line = ab + done * (a + b), *const last = line + count * a;
+    for (size_t i = 0; i < count; ++i) {
+      std::memcpy(buffer + i * b, line + i * (a + b) + a, b * sizeof(T));
+      std::memmove(line + i * a, line + i * (a + b), a * sizeof(T));
+    }
+    std::memcpy(last, buffer, count * b * sizeof(T));
+    std::rotate(ab + done * a, line, last);
+  }
+}
+
+// And back.
+template <class T>
+void join_lines(size_t n, size_t a, size_t b, T* ab, T* buffer) {
+  if (b == 0) return;
+  for (size_t left = n, count; left > 0;) {
+    count = std::min(left, room<T> / b);
+    left -= count;
+    T *const line = ab + left * (a + b), *const last = line + count * a;
+    std::rotate(ab + left * a, ab + (left + count) * a, last);
+    std::memcpy(buffer, last, count * b * sizeof(T));
+    for (size_t i = count; i-- > 0;) {
+      std::memmove(line + i * (a + b), line + i * a, a * sizeof(T));
+      std::memcpy(line + i * (a + b) + a, buffer + i * b, b * sizeof(T));
+    }
+  }
+}
+
+// The edge of squares that fill a matrix but for few lines on either side.
+inline size_t edge_of_squares(size_t m, size_t n, size_t few) {
+  size_t edge = std::gcd(m, n);
+  if (edge <= few)
+    for (edge = std::min(m, n); m % edge + n % edge > few;) --edge;
+  return edge;
+}
+
+// A matrix without gaps goes by tiles: transposed where they lie, their lines are then brought to
+// their places as runs. Tiles are squares, or as long as the buffer allows when there are few lines
+// or columns. What lies below and beside the tiles is set apart.
+template <class T, class Map>
+void transpose_dense(size_t m, size_t n, Map map, T* ab, T* buffer) {
+  constexpr size_t few = 32;
+  if (m * n <= room<T>) {
+    transpose(Lines{m, n}, map, Strided<const T>{ab, n, 1}, Strided<T>{buffer, m, 1});
+    std::memcpy(ab, buffer, m * n * sizeof(T));
+    return;
+  }
+  const size_t least = std::min(m, n);
+  const size_t step = least <= few ? room<T> / least : edge_of_squares(m, n, few);
+  const size_t tile_height = std::min(m, step), tile_width = std::min(n, step);
+  const size_t below = m % tile_height, beside = n % tile_width;
+  const size_t height = m - below, width = n - beside;
+  split_lines(m, width, beside, ab, buffer);
+  if (least <= few) {
+    exchange_runs(tile_height, 1, width / tile_width, tile_width, ab, buffer);
+    for (size_t at = 0; at < height * width; at += tile_height * tile_width)
+      transpose_dense(tile_height, tile_width, map, ab + at, buffer);
+    exchange_runs(height / tile_height, 1, width, tile_height, ab, buffer);
+  } else {
+    for (size_t i = 0; i < height; i += step)
+      for (size_t j = 0; j < width; j += step)
+        transpose_square(step, map, ab + i * width + j, width);
+    exchange_runs(height / step, step, width / step, step, ab, buffer);
+  }
+  if (below) transpose_dense(below, width, map, ab + height * width, buffer);
+  join_lines(width, height, below, ab, buffer);
+  if (beside) transpose_dense(m, beside, map, ab + m * width, buffer);
 }
 
 // The general case, element by element along the cycles. A position q = i * lda + j goes to
@@ -130,14 +241,17 @@ void transpose_cycles(Lines shape, Map map, T* ab, size_t lda, size_t ldb) {
 template <class T, class Map>
 void transpose_in_place(Lines shape, Map map, T* ab, size_t lda, size_t ldb) {
   const auto [m, n] = shape;
-  if (m == n && lda == ldb) {
-    transpose_square(n, map, ab, lda);
-  } else if (lda == n && ldb == m && n % m == 0) {  // squares side by side
-    for (size_t i = 0; i < n; i += m) transpose_square(m, map, ab + i, n);
-    transpose_runs(m, n / m, m, ab);
-  } else if (lda == n && ldb == m && m % n == 0) {  // squares one below the other
-    transpose_runs(m / n, n, n, ab);
-    for (size_t i = 0; i < m; i += n) transpose_square(n, map, ab + i, m);
+  if (lda == ldb) {  // what lies beside or below the square does not meet its result
+    const size_t edge = std::min(m, n);
+    transpose_square(edge, map, ab, lda);
+    transpose(Lines{edge, n - edge}, map, Strided<const T>{ab + edge, lda, 1},
+              Strided<T>{ab + edge * lda, lda, 1});
+    transpose(Lines{m - edge, edge}, map, Strided<const T>{ab + edge * lda, lda, 1},
+              Strided<T>{ab + edge, lda, 1});
+  } else if (ldb == m) {
+    T buffer[room<T>];
+    if (lda != n) relayout_lines(shape, Keep{}, ab, lda, n);
+    transpose_dense(m, n, map, ab, buffer);
   } else {
     transpose_cycles(shape, map, ab, lda, ldb);
   }

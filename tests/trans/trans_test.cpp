@@ -145,7 +145,8 @@ TYPED_TEST(Trans, copies_large_matrices) {
 
 TYPED_TEST(Trans, copies_in_place) {
   using T = TypeParam;
-  const std::pair<size_t, size_t> more[] = {{8, 32}, {32, 8}, {17, 51}, {6, 4}};
+  const std::pair<size_t, size_t> more[] = {{8, 32},    {32, 8},   {17, 51},  {6, 4},
+                                            {100, 150}, {67, 101}, {5, 1500}, {1500, 5}};
   std::vector<std::pair<size_t, size_t>> all(std::begin(shapes), std::end(shapes));
   all.insert(all.end(), std::begin(more), std::end(more));
   for (const auto& [rows, cols] : all)
@@ -165,6 +166,21 @@ TYPED_TEST(Trans, copies_in_place) {
                               }))
                 << ordering << letter << rows << 'x' << cols << " gaps " << gap << ',' << new_gap;
           }
+}
+
+// More runs than there are marks for, and runs that are longer than the buffer.
+TEST(TransInPlace, takes_large_shapes) {
+  const auto run = [](auto one, size_t rows, size_t cols) {
+    std::vector<decltype(one)> ab(rows * cols);
+    for (size_t i = 0; i < ab.size(); ++i) ab[i] = one * i;
+    Exports<decltype(one)>::imatcopy('R', 'T', rows, cols, one, ab.data(), cols, rows);
+    size_t wrong = 0;
+    for (size_t i = 0; i < rows; ++i)
+      for (size_t j = 0; j < cols; ++j) wrong += ab[j * rows + i] != one * (i * cols + j);
+    EXPECT_EQ(wrong, 0u) << rows << 'x' << cols;
+  };
+  run(1.f, 70, 100'000);
+  run(1., 2050, 4100);
 }
 
 TYPED_TEST(Trans, threads_share_a_square) {
