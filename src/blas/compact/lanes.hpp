@@ -55,28 +55,35 @@ using Part = typename detail::PartsOf<E>::Part;
 template <class E>
 inline constexpr bool is_split = detail::PartsOf<E>::parts == 2;
 
-// The same matrix of several groups, `next` apart, one run of lanes of each. Steps count reals and
-// may be negative; `part` leads from the real to the imaginary lanes.
+// The same matrix of several groups, `next` apart, one run of lanes of each. `part` leads from the
+// real to the imaginary lanes. Steps may be negative; they count bytes, which leaves the scale of
+// an address for small multiples of them.
 template <class E>
 struct View {
-  RealIn<E>* p;
+  char* p;
   std::ptrdiff_t row, col, part, next;
 
+  // From steps in reals.
+  static View of(RealIn<E>* first, int64_t row, int64_t col, int64_t part, int64_t next) {
+    constexpr int64_t size = sizeof(RealIn<E>);
+    return {reinterpret_cast<char*>(first), row * size, col * size, part * size, next * size};
+  }
   E operator()(int64_t i, int64_t j, int64_t group = 0) const {
-    const RealIn<E>* at = p + i * row + j * col + group * next;
+    const char* at = p + i * row + j * col + group * next;
     if constexpr (is_split<E>)
       return {load<Part<E>>(at), load<Part<E>>(at + part)};
     else
       return load<E>(at);
   }
   void set(int64_t i, int64_t j, E x, int64_t group = 0) const {
-    RealIn<E>* at = p + i * row + j * col + group * next;
+    char* at = p + i * row + j * col + group * next;
     if constexpr (is_split<E>)
       store(at, x.re), store(at + part, x.im);
     else
       store(at, x);
   }
   View from(int64_t i, int64_t j) const { return {p + i * row + j * col, row, col, part, next}; }
+  View from_group(int64_t group) const { return {p + group * next, row, col, part, next}; }
   View turned() const { return {p, col, row, part, next}; }
   View spaced(int64_t rows, int64_t cols) const { return {p, row * rows, col * cols, part, next}; }
   // Rows or columns in the opposite order, for n of them.
@@ -88,7 +95,7 @@ struct View {
 template <class E, int rows, int cols, int groups>
 struct Scratch {
   static constexpr int size = sizeof(E) / sizeof(RealIn<E>);
-  View<E> view() { return {values, cols * size, size, size / 2, rows * cols * size}; }
+  View<E> view() { return View<E>::of(values, cols * size, size, size / 2, rows * cols * size); }
   alignas(32) RealIn<E> values[groups * rows * cols * size];
 };
 
@@ -102,7 +109,7 @@ struct Batch {
   template <class E>
   View<E> view(int64_t group, int64_t lane) const {
     const int64_t slot = width * detail::PartsOf<E>::parts, next = lines * ld * slot;
-    return {p + group * next + lane, slot, ld * slot, width, next};
+    return View<E>::of(p + group * next + lane, slot, ld * slot, width, next);
   }
   int64_t bytes() const { return lines * ld * width * sizeof(T); }
 };

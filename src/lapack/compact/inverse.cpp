@@ -173,8 +173,8 @@ void invert_batch(int32_t layout, int64_t n, Real<T>* a, int64_t lda, Real<T>* w
       [&]<class E>(View<E> view, int64_t, int64_t lane, int64_t groups, bool native) {
         constexpr int64_t size = sizeof(E) / sizeof(Real<T>);
         alignas(32) Real<T> local[6144 / sizeof(Real<T>)];  // a column of each group
-        const View<E> column = n <= most_local ? View<E>{local, size, 0, size / parts, n * size}
-                                               : View<E>{work + lane, w * parts, 0, w, 0};
+        const View<E> column = n <= most_local ? View<E>::of(local, size, 0, size / parts, n * size)
+                                               : View<E>::of(work + lane, w * parts, 0, w, 0);
         invert(groups, n, view, column, native);
       });
 }

@@ -236,7 +236,7 @@ void qr(int64_t groups, int64_t m, int64_t n, View<E> a, View<E> tau, const Form
   for (int64_t j = 0; j < std::min(m, n); ++j) {
     const View<E> column = a.from(j, j);
     for (int64_t group = 0; group < groups; ++group) {
-      const View<E> own{column.p + group * a.next, a.row, a.col, a.part, a.next};
+      const View<E> own = column.from_group(group);
       const Reflector<E> h = reflect(m - j, own, form);
       tau.set(j, 0, h.tau, group);
       diagonal.set(0, 0, own(0, 0), group);
