@@ -19,10 +19,18 @@ int64_t width(int32_t format) {
   return format >= 181 && format <= 183 ? int64_t{16} / sizeof(Real<T>) << (format - 181) : 0;
 }
 
-// Complex lanes: real and imaginary parts stand in registers of their own.
+// Complex lanes: real and imaginary parts stand in registers of their own. Copies are written out,
+// for the compiler's own go through memory in smaller pieces, which the next load has to wait for.
 template <class V>
 struct Split {
   V re, im;
+  Split() = default;
+  Split(V re, V im) : re(re), im(im) {}
+  Split(const Split& x) : re(x.re), im(x.im) {}
+  Split& operator=(const Split& x) {
+    re = x.re, im = x.im;
+    return *this;
+  }
 };
 template <class T, int N>
 using Lanes = std::conditional_t<Complex<T>, Split<Pack<Real<T>, N>>, Pack<Real<T>, N>>;

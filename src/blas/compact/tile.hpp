@@ -86,6 +86,9 @@ class Multiple {
   E factor_;
 };
 
+// A depth for tiles whose sources are subtracted already: `finish` has all registers.
+using NoTerms = std::integral_constant<int64_t, 0>;
+
 struct Nothing {
   template <class T>
   void operator()(T&, int64_t) const {}
@@ -104,9 +107,9 @@ template <class E>
 // step(t, x, y) adds Step::terms terms to t: one of the elements x and y, or several of the row x
 // and the column y. k is a multiple of that number. finish(t, group) has the last word before t is
 // stored. Of an upper triangle nothing else is used.
-template <int H, int W, Shape shape = Shape::full, class Step, class E, class Start = AsStored,
-          class Finish = Nothing>
-void tile(int64_t groups, View<E> c, View<E> x, View<E> y, int64_t k, const Step& step,
+template <int H, int W, Shape shape = Shape::full, class Step, class E, class Depth,
+          class Start = AsStored, class Finish = Nothing>
+void tile(int64_t groups, View<E> c, View<E> x, View<E> y, Depth k, const Step& step,
           const Start& start = {}, const Finish& finish = {}) {
   for (int64_t group = 0; group < groups; ++group) {
     E t[H][W];

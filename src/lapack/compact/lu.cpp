@@ -30,7 +30,9 @@ void lu(int64_t groups, int64_t m, int64_t n, View<E> a) {
         });
       });
     };
-    tile<h, h>(groups, a.from(k, k), a.from(k, 0), a.from(0, k), k, upper, AsStored{}, factor);
+    const View<E> corner = a.from(k, k);
+    if (k) multiply(groups, h, h, k, corner, a.from(k, 0), a.from(0, k), upper);
+    tile<h, h>(groups, corner, corner, corner, NoTerms{}, upper, AsStored{}, factor);
     solve_panel(groups, k, h, n - k - h, a, a.from(0, k + h), upper);
     solve_panel(groups, k, h, m - k - h, turned, turned.from(0, k + h),
                 PivotRule<E, Rounding>{reciprocals});
