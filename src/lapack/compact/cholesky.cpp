@@ -31,8 +31,9 @@ void cholesky(int64_t groups, int64_t n, View<E> f) {
       });
     };
     const PivotRule<E, RealRounding> rule{reciprocals};
-    tile<h, h, Shape::upper>(groups, f.from(k, k), turned.from(k, 0), f.from(0, k), k, rule,
-                             AsStored{}, factor);
+    const View<E> corner = f.from(k, k);
+    if (k) tile<h, h, Shape::upper>(groups, corner, turned.from(k, 0), f.from(0, k), k, rule);
+    tile<h, h, Shape::upper>(groups, corner, corner, corner, NoTerms{}, rule, AsStored{}, factor);
     solve_panel(groups, k, h, n - k - h, turned, f.from(0, k + h), rule);
   });
 }
