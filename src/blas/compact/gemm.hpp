@@ -24,13 +24,12 @@ void multiply_batch(int32_t layout, int32_t op_a, int32_t op_b, int64_t m, int64
   const Batch<T> x = read_only<T>(a, lda, turn_a ? m : k, w),
                  y = read_only<T>(b, ldb, turn_b ? k : n, w);
   const Batch<T> result{c, ldc, n, w};
-  const int64_t bytes = x.bytes() + y.bytes() + result.bytes();
-  for_each_run<T>(
-      w, matrices / w, bytes, [&]<class E>(E, int64_t group, int64_t lane, int64_t groups) {
-        const auto xs = x.template view<E>(group, lane), ys = y.template view<E>(group, lane);
-        kernel(groups, m, n, k, alpha, turn_a ? xs.turned() : xs, op_a, turn_b ? ys.turned() : ys,
-               op_b, Multiple<E>(beta), result.template view<E>(group, lane));
-      });
+  const auto work = [&]<class E>(E, int64_t group, int64_t lane, int64_t groups) {
+    const auto xs = x.template view<E>(group, lane), ys = y.template view<E>(group, lane);
+    kernel(groups, m, n, k, alpha, turn_a ? xs.turned() : xs, op_a, turn_b ? ys.turned() : ys, op_b,
+           Multiple<E>(beta), result.template view<E>(group, lane));
+  };
+  for_each_run<T>(w, matrices / w, x.bytes() + y.bytes() + result.bytes(), work);
 }
 
 }  // namespace qel::compact

@@ -19,8 +19,8 @@ inline constexpr int solve_cols_most = is_large<E, Rule> ? 6
 // for the source k. The rule is a step that subtracts x * y, and has the last word on an unknown
 // whose sources are subtracted: finish(t, i, group), with i counted from `first`.
 template <int H, class Rule, class E, class Start = AsStored>
-void solve_rows(int64_t groups, int64_t first, int64_t systems, View<E> a, View<E> b,
-                const Rule& rule, const Start& start = {}) {
+[[gnu::noinline]] void solve_rows(int64_t groups, int64_t first, int64_t systems, View<E> a,
+                                  View<E> b, const Rule& rule, const Start& start = {}) {
   const View<E> triangle = a.from(first, first);
   in_runs<solve_cols_most<E, Rule>>(systems, [&](auto w, int64_t s) {
     tile<H, w>(groups, b.from(first, s), a.from(first, 0), b.from(0, s), first, rule, start,

@@ -50,49 +50,45 @@ template <int H, int W, Shape shape = Shape::full, class Work>
       if (shape == Shape::full || j >= i) work(i, j);
 }
 
-// What the elements of a tile are when their first terms arrive.
-struct AsStored {
-  template <class E, int H, int W>
-  [[gnu::always_inline]] void operator()(E (&t)[H][W], const View<E>& c, int64_t = 0) const {
-    for_each_of<H, W>([&](int i, int j) { t[i][j] = c(i, j); });
-  }
-};
+// What the elements of a tile are when their first terms arrive: zeros, as stored, or multiples of
+// that. A factor of zero does not read them.
 struct Zeros {
   template <class E, int H, int W>
   [[gnu::always_inline]] void operator()(E (&t)[H][W], const View<E>&, int64_t = 0) const {
     for_each_of<H, W>([&](int i, int j) { t[i][j] = E{}; });
   }
 };
-// Their multiples; a factor of zero does not read them.
+struct AsStored {
+  template <class E, int H, int W>
+  [[gnu::always_inline]] void operator()(E (&t)[H][W], const View<E>& c, int64_t = 0) const {
+    for_each_of<H, W>([&](int i, int j) { t[i][j] = c(i, j); });
+  }
+};
 template <class E>
 class Multiple {
  public:
   template <class T>
   explicit Multiple(T factor)
-      : kind_(is_zero(factor)  ? zero
-              : is_one(factor) ? one
-                               : other),
-        factor_(splat_lanes<E>(factor)) {}
+      : is_zero_(is_zero(factor)), is_one_(is_one(factor)), factor_(splat_lanes<E>(factor)) {}
   template <int H, int W>
   [[gnu::always_inline]] void operator()(E (&t)[H][W], const View<E>& c, int64_t = 0) const {
-    if (kind_ == zero) return Zeros{}(t, c);
-    if (is_split<E> && kind_ == one) return AsStored{}(t, c);
+    if (is_zero_) return Zeros{}(t, c);
     // A real product with one is the element itself, and cheaper than the question.
+    if (is_split<E> && is_one_) return AsStored{}(t, c);
     for_each_of<H, W>([&](int i, int j) { t[i][j] = product(factor_, c(i, j)); });
   }
 
  private:
-  enum { zero, one, other } kind_;
+  bool is_zero_, is_one_;
   E factor_;
 };
-
-// A depth for tiles whose sources are subtracted already: `finish` has all registers.
-using NoTerms = std::integral_constant<int64_t, 0>;
 
 struct Nothing {
   template <class T>
   void operator()(T&, int64_t) const {}
 };
+// The depth of tiles that only finish their elements, which then have all registers.
+using NoTerms = std::integral_constant<int64_t, 0>;
 
 // A factor that is loaded once, not again for each product.
 template <class E>
@@ -109,8 +105,9 @@ template <class E>
 // stored. Of an upper triangle nothing else is used.
 template <int H, int W, Shape shape = Shape::full, class Step, class E, class Depth,
           class Start = AsStored, class Finish = Nothing>
-void tile(int64_t groups, View<E> c, View<E> x, View<E> y, Depth k, const Step& step,
-          const Start& start = {}, const Finish& finish = {}) {
+[[gnu::always_inline]] inline void tile(int64_t groups, View<E> c, View<E> x, View<E> y, Depth k,
+                                        const Step& step, const Start& start = {},
+                                        const Finish& finish = {}) {
   for (int64_t group = 0; group < groups; ++group) {
     E t[H][W];
     start(t, c, group);

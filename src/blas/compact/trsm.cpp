@@ -15,12 +15,10 @@ enum class Diagonal { unit, multiply, divide };
 template <class E>
 struct RealRule {
   static constexpr int terms = 1;
-  Diagonal diagonal;
   View<E> pivots;
+  Diagonal diagonal;
 
-  RealRule(const View<E>& pivots, Diagonal diagonal, auto...)
-      : diagonal(diagonal), pivots(pivots) {}
-  void prepare(int i, int64_t group, E pivot, auto...) const {
+  void prepare(int i, int64_t group, E pivot, bool) const {
     pivots.set(i, 0, diagonal == Diagonal::divide ? pivot : one<E>() / pivot, group);
   }
   E operator()(E t, E x, E y) const { return fnma(x, y, t); }
@@ -39,7 +37,6 @@ struct RealRule {
 template <class E>
 struct RealSumRule : RealRule<E> {
   static constexpr int terms = 4;
-  using RealRule<E>::RealRule;
   E operator()(E t, const View<E>& x, const View<E>& y) const {
     E sum{};
 #pragma GCC unroll 4
@@ -62,12 +59,9 @@ struct ComplexRule {
   static constexpr int terms = 1;
   static constexpr bool whole = sizeof(Part<E>) == 32;
   static constexpr Im right = whole ? Im::ir : Im::ri;  // in a product with a reciprocal
-  Diagonal diagonal;
   View<E> pivots;
+  Diagonal diagonal;
   bool upper_right;
-
-  ComplexRule(const View<E>& pivots, Diagonal diagonal, bool upper_right)
-      : diagonal(diagonal), pivots(pivots), upper_right(upper_right) {}
 
   void prepare(int i, int64_t group, E pivot, bool first) const {
     const Divisor<Re::ii, Part<E>> by(pivot);
@@ -77,14 +71,7 @@ struct ComplexRule {
       pivots.set(i, 0, d, group);
       return pivots.set(i, 1, {r * by.scale, Part<E>{}}, group);
     }
-    E inverse{d.re * r, d.im * r};
-    if constexpr (whole && sizeof(RealIn<E>) == 8) {
-      // Double precision divides instead in the outer lanes, and in all of them for the later
-      // columns of an upper triangle on the right.
-      const auto quotient = d.re / by.square;
-      inverse.re = {_mm256_blend_pd(inverse.re.v, quotient.v, 0b1001)};
-      if (upper_right && !first) inverse = {quotient, d.im / by.square};
-    }
+    const E inverse = odd_quotients({d.re * r, d.im * r}, d, by.square, first);
     pivots.set(i, 0, {inverse.re * by.scale, inverse.im * by.scale}, group);
   }
   E operator()(E t, E x, E y) const {
@@ -103,37 +90,44 @@ struct ComplexRule {
       t[j] = {x.re * r, x.im * r};
     });
   }
+
+ private:
+  // Registers of double precision have quotients in place of the products with r: for the real part
+  // in the outer lanes, for both in the later columns of an upper triangle on the right.
+  E odd_quotients(E inverse, E d, Part<E> square, bool first) const {
+    if constexpr (whole && sizeof(RealIn<E>) == 8) {
+      const auto re = d.re / square;
+      if (upper_right && !first) return {re, d.im / square};
+      inverse.re = {_mm256_blend_pd(inverse.re.v, re.v, 0b1001)};
+    }
+    return inverse;
+  }
 };
 
 // ---- all ----
 
 // Forward substitution for n unknowns of all systems; b(u, s) starts as its multiple. Sources count
 // from the first one on, or from the nearest one back.
-template <class Rule, class E>
-void solve(int64_t groups, int64_t n, int64_t systems, View<E> a, View<E> b, Diagonal diagonal,
-           bool nearest_first, bool upper_right, const Multiple<E>& start) {
-  constexpr int rows = solve_rows_most<E, Rule>;
-  Scratch<E, rows, 2, most_groups> scratch;
-  const Rule rule(scratch.view(), diagonal, upper_right);
+template <class E, class Rule>
+void solve(int64_t groups, int64_t n, int64_t systems, View<E> a, View<E> b, const Rule& rule,
+           bool nearest_first, const Multiple<E>& start) {
   const auto prepare = [&](int count, int64_t first) {
     for (int64_t group = 0; group < groups; ++group)
       for (int i = 0; i < count; ++i)
-        if (diagonal == Diagonal::unit)
+        if (rule.diagonal == Diagonal::unit)
           rule.pivots.set(i, 0, one<E>(), group);
         else
           rule.prepare(i, group, a(first + i, first + i, group), first + i == 0);
   };
   if (!nearest_first)
-    return in_blocks<rows>(n, [&](auto h, int64_t first) {
+    return in_blocks<solve_rows_most<E, Rule>>(n, [&](auto h, int64_t first) {
       prepare(h, first);
       solve_rows<h>(groups, first, systems, a, b, rule, start);
     });
   if constexpr (Rule::terms == 1)
     for (int64_t u = 0; u < n; ++u) {
       prepare(1, u);
-      in_runs<is_single<E>  ? 1
-              : is_split<E> ? 3
-                            : 6>(systems, [&](auto w, int64_t s) {
+      in_runs<is_single<E> ? 1 : 4>(systems, [&](auto w, int64_t s) {
         tile<1, w>(groups, b.from(u, s), a.from(u, u - 1).spaced(1, -1),
                    b.from(u - 1, s).spaced(-1, 1), u, rule, start,
                    [&](E(&t)[1][w], int64_t group) { rule.finish(t[0], 0, group); });
@@ -146,55 +140,55 @@ void solve_batch(int32_t layout, int32_t side, int32_t uplo, int32_t op, int32_t
                  int64_t n, T alpha, const Real<T>* a, int64_t lda, Real<T>* b, int64_t ldb,
                  int32_t format, int64_t matrices) {
   const bool row = layout == row_major, right = side != 141 + row, lower = uplo == 122 - row,
-             trans = op != as_stored;
+             trans = op != as_stored,
+             known = op >= as_stored && op <= conjugate_transposed && (diag == 131 || diag == 132);
   if (row) std::swap(m, n);  // the same memory, column by column: the transposed problem
-  const bool known = op >= as_stored && op <= conjugate_transposed && (diag == 131 || diag == 132);
   if (m < 1 || n < 1 || (!known && !is_zero(alpha))) return;
 
-  const int64_t w = std::max<int64_t>(width<T>(format), 1), order = right ? n : m,
-                systems = right ? m : n;
+  // Every case is forward substitution from the left, with the matrices turned or read backwards.
+  const int64_t order = right ? n : m, systems = right ? m : n;
   const bool turn = trans != right, backward = lower == turn;
+  const bool nearest_first = right && lower && !trans, upper_right = right && !lower && !trans;
+  const Diagonal diagonal = diag == 132 ? Diagonal::unit
+                            : right     ? Diagonal::multiply
+                                        : Diagonal::divide;
+  const int64_t w = std::max<int64_t>(width<T>(format), 1);
   const Batch<T> triangle = read_only<T>(a, lda, order, w), unknowns{b, ldb, n, w};
-  for_each_run<T>(
-      w, matrices / w, triangle.bytes() + unknowns.bytes(),
-      [&]<class E>(E, int64_t group, int64_t lane, int64_t groups) {
-        View<E> x = unknowns.template view<E>(group, lane);
-        if (right) x = x.turned();
-        const Multiple<E> start(alpha);
-        if (is_zero(alpha)) {
-          for (int64_t g = 0; g < groups; ++g)
-            for (int64_t j = 0; j < systems; ++j)
-              for (int64_t i = 0; i < order; ++i) x.set(i, j, E{}, g);
-          return;
-        }
-        View<E> l = triangle.template view<E>(group, lane);
-        if (turn) l = l.turned();
-        if (backward) l = l.rows_back(order).cols_back(order), x = x.rows_back(order);
-        const bool nearest_first = right && lower && !trans,
-                   upper_right = right && !lower && !trans;
-        const Diagonal diagonal = diag == 132 ? Diagonal::unit
-                                  : right     ? Diagonal::multiply
-                                              : Diagonal::divide;
-        const auto solve_all = [&]<class Rule>(int64_t from, int64_t count, Diagonal diagonal) {
-          solve<Rule>(groups, order, count, l, x.from(0, from), diagonal, nearest_first,
-                      upper_right, start);
-        };
-        if constexpr (Complex<T>) {
-          if (op == conjugate_transposed)
-            return solve_all.template operator()<ComplexRule<E, true>>(0, systems, diagonal);
-          solve_all.template operator()<ComplexRule<E, false>>(0, systems, diagonal);
-        } else if constexpr (sizeof(E) == 32) {
-          if (upper_right)
-            return solve_all.template operator()<RealSumRule<E>>(0, systems, diagonal);
-          solve_all.template operator()<RealRule<E>>(0, systems, diagonal);
-        } else {
-          // Narrow lanes on the left divide in an odd last column only.
-          const int64_t last = diagonal == Diagonal::divide ? systems % 2 : 0;
-          solve_all.template operator()<RealRule<E>>(
-              0, systems - last, diagonal == Diagonal::divide ? Diagonal::multiply : diagonal);
-          solve_all.template operator()<RealRule<E>>(systems - last, last, diagonal);
-        }
-      });
+  const auto work = [&]<class E>(E, int64_t group, int64_t lane, int64_t groups) {
+    View<E> x = unknowns.template view<E>(group, lane), l = triangle.template view<E>(group, lane);
+    if (right) x = x.turned();
+    if (turn) l = l.turned();
+    if (backward) l = l.rows_back(order).cols_back(order), x = x.rows_back(order);
+    if (is_zero(alpha)) {
+      for (int64_t g = 0; g < groups; ++g)
+        for (int64_t j = 0; j < systems; ++j)
+          for (int64_t i = 0; i < order; ++i) x.set(i, j, E{}, g);
+      return;
+    }
+    Scratch<E, 4, 2, most_groups> scratch;
+    const View<E> pivots = scratch.view();
+    const auto solve_with = [&](const auto& rule, int64_t first, int64_t count) {
+      solve(groups, order, count, l, x.from(0, first), rule, nearest_first, Multiple<E>(alpha));
+    };
+    if constexpr (Complex<T>) {
+      if (op == conjugate_transposed)
+        solve_with(ComplexRule<E, true>{pivots, diagonal, upper_right}, 0, systems);
+      else
+        solve_with(ComplexRule<E, false>{pivots, diagonal, upper_right}, 0, systems);
+    } else if constexpr (sizeof(E) == 32) {
+      if (upper_right)
+        solve_with(RealSumRule<E>{{pivots, diagonal}}, 0, systems);
+      else
+        solve_with(RealRule<E>{pivots, diagonal}, 0, systems);
+    } else if (diagonal == Diagonal::divide) {  // narrow lanes do so in an odd last column only
+      const int64_t pairs = systems & -2;
+      solve_with(RealRule<E>{pivots, Diagonal::multiply}, 0, pairs);
+      solve_with(RealRule<E>{pivots, Diagonal::divide}, pairs, systems - pairs);
+    } else {
+      solve_with(RealRule<E>{pivots, diagonal}, 0, systems);
+    }
+  };
+  for_each_run<T>(w, matrices / w, triangle.bytes() + unknowns.bytes(), work);
 }
 
 }  // namespace
