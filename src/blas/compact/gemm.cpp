@@ -10,13 +10,11 @@ namespace {
 // t + x * (alpha * y), the product with alpha being rounded first.
 template <class E>
 struct OneTerm {
-  static constexpr int terms = 1;
   E alpha;
   E operator()(E t, E x, E y) const { return fma(x, alpha * y, t); }
 };
 template <class E>
 struct UnscaledTerm {
-  static constexpr int terms = 1;
   E operator()(E t, E x, E y) const { return fma(x, y, t); }
 };
 // Eight terms summed apart: as four pairs, which double precision fuses. The last four may have

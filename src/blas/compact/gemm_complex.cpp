@@ -23,7 +23,6 @@ E term(E x, E y) {
 // places in every other lane.
 template <Conjugate which, class E>
 struct FusedTerm {
-  static constexpr int terms = 1;
   E alpha;
   E operator()(E t, E x, E y) const {
     const E p = term<which>(x, y);
@@ -47,7 +46,6 @@ struct FusedTerm {
 // The same, every product and sum rounded.
 template <Conjugate which, class E>
 struct PlainTerm {
-  static constexpr int terms = 1;
   E alpha;
   E operator()(E t, E x, E y) const {
     const E p = term<which>(x, y);

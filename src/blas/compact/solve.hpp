@@ -9,7 +9,7 @@ namespace qel::compact {
 
 // An unknown waits for the division of the one before, so tiles take few of them and many systems.
 template <class E, class Rule>
-inline constexpr int solve_rows_most = is_large<E, Rule> ? 2 : Rule::terms;
+inline constexpr int solve_rows_most = is_large<E, Rule> ? 2 : terms<Rule>;
 template <class E, class Rule>
 inline constexpr int solve_cols_most = is_large<E, Rule> ? 6
                                        : is_single<E>    ? 1
@@ -28,7 +28,7 @@ template <int H, class Rule, class E, class Start = AsStored>
                  for_each_of<H, 1>([&](int i, int) {
                    const auto factor = [&](int q) { return triangle(i, q, group); };
                    for_each_of<1, w>([&](int, int j) {
-                     if constexpr (Rule::terms > 1) {
+                     if constexpr (terms < Rule >> 1) {
                        t[i][j] = rule.subtract(t[i][j], i, factor, [&](int q) { return t[q][j]; });
                      } else {
 #pragma GCC unroll 4

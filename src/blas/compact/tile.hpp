@@ -7,11 +7,18 @@
 
 namespace qel::compact {
 
+// The terms that a step takes at once.
+template <class Step>
+inline constexpr int terms = 1;
+template <class Step>
+requires requires { Step::terms; }
+inline constexpr int terms<Step> = Step::terms;
+
 // The elements of a tile: as many as registers hold beside the factors of a step.
 template <class E>
 inline constexpr bool is_single = sizeof(Part<E>) == sizeof(RealIn<E>);
 template <class E, class Step>
-inline constexpr bool is_large = !is_split<E> && sizeof(E) == 32 && Step::terms == 1;
+inline constexpr bool is_large = !is_split<E> && sizeof(E) == 32 && terms<Step> == 1;
 template <class E, class Step>
 inline constexpr int tile_rows = is_single<E>        ? 1
                                  : is_large<E, Step> ? 4
@@ -100,7 +107,7 @@ template <class E>
   return x;
 }
 
-// step(t, x, y) adds Step::terms terms to t: one of the elements x and y, or several of the row x
+// step(t, x, y) adds terms<Step> terms to t: one of the elements x and y, or several of the row x
 // and the column y. k is a multiple of that number. finish(t, group) has the last word before t is
 // stored. Of an upper triangle nothing else is used.
 template <int H, int W, Shape shape = Shape::full, class Step, class E, class Depth,
@@ -111,8 +118,8 @@ template <int H, int W, Shape shape = Shape::full, class Step, class E, class De
   for (int64_t group = 0; group < groups; ++group) {
     E t[H][W];
     start(t, c, group);
-    for (int64_t p = 0; p < k; p += Step::terms) {
-      if constexpr (Step::terms > 1) {
+    for (int64_t p = 0; p < k; p += terms<Step>) {
+      if constexpr (terms < Step >> 1) {
         for_each_of<H, W>(
             [&](int i, int j) { t[i][j] = step(t[i][j], x.from(i, p), y.from(p, j)); });
       } else if constexpr (H < W) {

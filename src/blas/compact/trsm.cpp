@@ -14,7 +14,6 @@ enum class Diagonal { unit, multiply, divide };
 
 template <class E>
 struct RealRule {
-  static constexpr int terms = 1;
   View<E> pivots;
   Diagonal diagonal;
 
@@ -56,7 +55,6 @@ struct RealSumRule : RealRule<E> {
 // A division is a product with conj(d) and then with 1 / |d|^2, a reciprocal is both in one.
 template <class E, bool conjugated>
 struct ComplexRule {
-  static constexpr int terms = 1;
   static constexpr bool whole = sizeof(Part<E>) == 32;
   static constexpr Im right = whole ? Im::ir : Im::ri;  // in a product with a reciprocal
   View<E> pivots;
@@ -124,7 +122,7 @@ void solve(int64_t groups, int64_t n, int64_t systems, View<E> a, View<E> b, con
       prepare(h, first);
       solve_rows<h>(groups, first, systems, a, b, rule, start);
     });
-  if constexpr (Rule::terms == 1)
+  if constexpr (terms<Rule> == 1)
     for (int64_t u = 0; u < n; ++u) {
       prepare(1, u);
       in_runs<is_single<E> ? 1 : 4>(systems, [&](auto w, int64_t s) {

@@ -83,17 +83,6 @@ struct GenericInverse : GenericRounding {
   }
 };
 
-template <class E, class Rounding>
-struct Add {
-  static constexpr int terms = 1;
-  E operator()(E t, E x, E y) const { return Rounding::add(t, x, y); }
-};
-template <class E, class Rounding>
-struct Subtract {
-  static constexpr int terms = 1;
-  E operator()(E t, E x, E y) const { return Rounding::subtract(t, x, y); }
-};
-
 // A tile is a piece of a column: nothing before the last column of the inverse of U is final, and
 // nothing behind the first one of the inverse of A.
 template <class E>
@@ -102,6 +91,7 @@ inline constexpr int piece = is_split<E> ? 4 : 8;
 // Column j of the inverse of U, from the columns before it.
 template <class Rounding, class E>
 void invert_column(int64_t groups, int64_t j, View<E> a) {
+  const auto add = [](E t, E x, E y) { return Rounding::add(t, x, y); };
   for (int64_t group = 0; group < groups; ++group)
     a.set(j, j, Rounding::reciprocal(a(j, j, group)), group);
   in_runs<piece<E>>(j, [&](auto h, int64_t i) {
@@ -120,14 +110,15 @@ void invert_column(int64_t groups, int64_t j, View<E> a) {
       const E inverse = a(j, j, group);
       for_each_of<h, 1>([&](int p, int) { t[p][0] = Rounding::last(inverse, t[p][0]); });
     };
-    tile<h, 1>(groups, a.from(i, j), a.from(i, i + h), a.from(i + h, j), j - i - h,
-               Add<E, Rounding>{}, start, finish);
+    tile<h, 1>(groups, a.from(i, j), a.from(i, i + h), a.from(i + h, j), j - i - h, add, start,
+               finish);
   });
 }
 
 // X * L = inverse of U, where the columns of L give way to those of X, the last one first.
 template <class Rounding, class E>
 void invert(int64_t groups, int64_t n, View<E> a, View<E> column) {
+  const auto subtract = [](E t, E x, E y) { return Rounding::subtract(t, x, y); };
   for (int64_t j = 0; j < n; ++j) invert_column<Rounding>(groups, j, a);
   for (int64_t j = n - 2; j >= 0; --j) {
     for (int64_t group = 0; group < groups; ++group)
@@ -137,7 +128,7 @@ void invert(int64_t groups, int64_t n, View<E> a, View<E> column) {
       }
     in_runs<piece<E>>(n, [&](auto h, int64_t i) {
       tile<h, 1>(groups, a.from(i, j), a.from(i, j + 1), column.from(j + 1, 0), n - 1 - j,
-                 Subtract<E, Rounding>{});
+                 subtract);
     });
   }
 }

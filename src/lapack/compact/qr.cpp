@@ -9,10 +9,6 @@ using namespace qel::compact;
 namespace {
 
 template <class V>
-V absolute(V x) {
-  return select(x < V{}, -x, x);
-}
-template <class V>
 V larger(V a, V b) {
   return select(a < b, b, a);
 }
@@ -186,6 +182,7 @@ struct GenericForm : ComplexForm {
 // lanes concerned. A reflector does not depend on the scale; the diagonal gets it back.
 template <class Form, class E>
 Reflector<E> reflect(int64_t rows, View<E> column, const Form& form) {
+  if (rows == 1 && !is_split<E>) return {E{}, column(0, 0), one<E>()};
   const auto squares = [&] {
     Part<E> sum{};
     for (int64_t i = 1; i < rows; ++i) sum = form.add_square(sum, column(i, 0));
@@ -214,23 +211,12 @@ Reflector<E> reflect(int64_t rows, View<E> column, const Form& form) {
   return h;
 }
 
-template <class E, class Form>
-struct DotStep {
-  static constexpr int terms = 1;
-  Form form;
-  E operator()(E t, E x, E y) const { return form.dot(t, x, y); }
-};
-template <class E, class Form>
-struct UpdateStep {
-  static constexpr int terms = 1;
-  Form form;
-  E operator()(E t, E x, E y) const { return form.update(t, x, y); }
-};
-
 // Every reflector goes at once through the columns behind it, a few at a time.
 template <class Form, class E>
 void qr(int64_t groups, int64_t m, int64_t n, View<E> a, View<E> tau, const Form& form) {
   constexpr int most = is_split<E> ? 4 : 6;
+  const auto dot = [&](E t, E x, E y) { return form.dot(t, x, y); };
+  const auto update = [&](E t, E x, E y) { return form.update(t, x, y); };
   Scratch<E, 1, most + 1, most_groups> scratch;
   const View<E> factors = scratch.view(), diagonal = factors.from(0, most);
   for (int64_t j = 0; j < std::min(m, n); ++j) {
@@ -244,12 +230,12 @@ void qr(int64_t groups, int64_t m, int64_t n, View<E> a, View<E> tau, const Form
     }
     in_runs<most>(n - j - 1, [&](auto w, int64_t c) {
       const View<E> behind = column.from(0, 1 + c);
-      tile<1, w>(groups, factors, column.turned(), behind, m - j, DotStep<E, Form>{form}, Zeros{},
+      tile<1, w>(groups, factors, column.turned(), behind, m - j, dot, Zeros{},
                  [&](E(&t)[1][w], int64_t group) {
                    const E scalar = tau(j, 0, group);
                    for_each_of<1, w>([&](int, int i) { t[0][i] = form.factor(scalar, t[0][i]); });
                  });
-      multiply(groups, m - j, w, 1, behind, column, factors, UpdateStep<E, Form>{form});
+      multiply(groups, m - j, w, 1, behind, column, factors, update);
     });
     for (int64_t group = 0; group < groups; ++group) column.set(0, 0, diagonal(0, 0, group), group);
   }

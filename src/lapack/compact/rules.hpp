@@ -7,10 +7,15 @@
 
 namespace qel::compact {
 
+template <class V>
+V absolute(V x) {
+  return select(x < V{}, -x, x);
+}
+
 // 1 / z with the larger part as the measure.
 template <class V>
 Split<V> smith_reciprocal(Split<V> z) {
-  const V zero{}, re = select(z.re < zero, -z.re, z.re), im = select(z.im < zero, -z.im, z.im);
+  const V zero{}, re = absolute(z.re), im = absolute(z.im);
   const auto by_re = (im < re) | (im == re);
   const V large = select(by_re, z.re, z.im), small = select(by_re, z.im, z.re);
   const V ratio = small / large, s = one<V>() / fma(ratio, small, large);
@@ -73,7 +78,6 @@ struct GenericRounding {
 // Unknowns without a pivot: x is the factor that has ones on its diagonal.
 template <class E, class Rounding>
 struct LeadingRule {
-  static constexpr int terms = 1;
   E operator()(E t, E x, E y) const { return Rounding::subtract(t, x, y); }
   template <int W>
   void finish(E (&)[W], int, int64_t) const {}
@@ -83,7 +87,6 @@ struct LeadingRule {
 // Unknowns that become multipliers, by the reciprocals of the pivots: x is the other factor.
 template <class E, class Rounding>
 struct PivotRule {
-  static constexpr int terms = 1;
   View<E> reciprocals;
   E operator()(E t, E x, E y) const { return Rounding::subtract(t, y, x); }
   template <int W>
