@@ -1,27 +1,39 @@
 #include "blas/compact/lanes.hpp"
 #include "kernel_api/compact.hpp"
+#include "simd/transpose.hpp"
 
 using namespace qel;
 using namespace qel::compact;
 
 namespace {
 
-// Copies one line of `count` matrices into its slots or back. A complex matrix is a real one with
-// twice the reals in a line: each part has lanes of its own.
+// Moves element i of the first `lanes` lines to lane after lane of slot i, or back.
 template <int w, bool packing, class R>
-void copy_line(int64_t reals, R* const* lines, int64_t count, R* slots) {
-  const auto copy = [&](int64_t lanes) {
-    for (int64_t i = 0; i < reals; ++i)
-      for (int64_t lane = 0; lane < lanes; ++lane)
-        if constexpr (packing)
-          slots[i * w + lane] = lines[lane][i];
-        else
-          lines[lane][i] = slots[i * w + lane];
-  };
-  if (count == w)
-    copy(w);
-  else
-    copy(count);
+void copy_singly(int64_t i, int64_t reals, R* const* lines, int64_t lanes, R* slots) {
+  for (; i < reals; ++i)
+    for (int64_t lane = 0; lane < lanes; ++lane)
+      if constexpr (packing)
+        slots[i * w + lane] = lines[lane][i];
+      else
+        lines[lane][i] = slots[i * w + lane];
+}
+
+// All lanes, N by N elements at a time while the line has as many; returns where it stopped.
+template <int N, int w, bool packing, class R>
+int64_t copy_blocks(int64_t i, int64_t reals, R* const* lines, R* slots) {
+  using V = Vec<R, N>;
+  for (; i + N <= reals; i += N)
+    for (int lane = 0; lane < w; lane += N) {
+      const auto line = [&](int q) { return lines[lane + q] + i; };
+      const auto slot = [&](int q) { return slots + (i + q) * w + lane; };
+      V block[N];
+#pragma GCC unroll 8
+      for (int q = 0; q < N; ++q) block[q] = load<V>(packing ? line(q) : slot(q));
+      transpose(block);
+#pragma GCC unroll 8
+      for (int q = 0; q < N; ++q) store(packing ? slot(q) : line(q), block[q]);
+    }
+  return i;
 }
 
 // Lanes that no matrix occupies hold the identity, so that every routine can compute on them.
@@ -32,19 +44,32 @@ void fill_spare_lanes(int64_t line, int64_t length, int64_t w, int64_t used, Rea
     std::fill(slots + i * w + used, slots + (i + 1) * w, Real<T>(i == line * parts));
 }
 
+// A complex matrix is a real one with twice the reals in a line: each part has lanes of its own.
 template <int w, bool packing, class T>
 void copy_batch(int64_t lines, int64_t length, T* const* a, int64_t lda, Real<T>* ap, int64_t ldap,
                 int64_t matrices) {
-  constexpr int parts = sizeof(T) / sizeof(Real<T>);
+  using R = Real<T>;
+  constexpr int parts = sizeof(T) / sizeof(R), whole = std::min<int>(w, 32 / sizeof(R));
   for (; matrices > 0; matrices -= w, a += w) {
     const int64_t used = std::min<int64_t>(matrices, w);
-    for (int64_t line = 0; line < lines; ++line, ap += ldap * w * parts) {
-      Real<T>* from[w];
+    // Without gaps a matrix is a single line.
+    const bool dense = used == w && lda == length && ldap == length;
+    const int64_t runs = dense ? 1 : lines, reals = (dense ? lines : 1) * length * parts;
+    for (int64_t line = 0; line < runs; ++line) {
+      R* const slots = ap + line * ldap * w * parts;
+      R* from[w];
       for (int64_t lane = 0; lane < used; ++lane)
-        from[lane] = reinterpret_cast<Real<T>*>(a[lane] + line * lda);
-      copy_line<w, packing>(length * parts, from, used, ap);
-      if (packing && used < w) fill_spare_lanes<T>(line, length, w, used, ap);
+        from[lane] = reinterpret_cast<R*>(a[lane] + line * lda);
+      int64_t done = 0;
+      if (used == w) {
+        done = copy_blocks<whole, w, packing>(0, reals, from, slots);
+        if constexpr (whole * sizeof(R) == 32)
+          done = copy_blocks<whole / 2, w, packing>(done, reals, from, slots);
+      }
+      copy_singly<w, packing>(done, reals, from, used, slots);
+      if (packing && used < w) fill_spare_lanes<T>(line, length, w, used, slots);
     }
+    ap += lines * ldap * w * parts;
   }
 }
 

@@ -16,26 +16,27 @@ TYPED_TEST(Compact, PacksAndUnpacks) {
   Random random;
   for (const int32_t format : {181, 182, 183})
     for (const int32_t layout : {column_major, row_major})
-      for (const auto [m, n, count] : {std::array{1, 1, 1}, {3, 5, 7}, {17, 2, 16}, {4, 4, 33}}) {
-        Batch<T> batch(layout, format, m, n, count), packed = batch;
-        std::vector<Matrix<T>> matrices, back;
-        std::vector<T*> from, to;
-        const int64_t rows = layout == column_major ? m : n, cols = m + n - rows;
-        for (int p = 0; p < count; ++p) {
-          random.fill(matrices.emplace_back(rows, cols, rows + 3));
-          back.emplace_back(rows, cols, rows + 3);
+      for (const int64_t gap : {0, 3})
+        for (const auto [m, n, count] : {std::array{1, 1, 1}, {3, 5, 7}, {17, 2, 16}, {4, 4, 33}}) {
+          Batch<T> batch(layout, format, m, n, count, gap), packed = batch;
+          std::vector<Matrix<T>> matrices, back;
+          std::vector<T*> from, to;
+          const int64_t rows = layout == column_major ? m : n, cols = m + n - rows, ld = rows + gap;
+          for (int p = 0; p < count; ++p) {
+            random.fill(matrices.emplace_back(rows, cols, ld));
+            back.emplace_back(rows, cols, ld);
+          }
+          for (int p = 0; p < count; ++p)
+            from.push_back(matrices[p].data()), to.push_back(back[p].data());
+          batch.fill([&](int64_t p, int64_t i, int64_t j) {
+            if (p >= count) return T{static_cast<Real<T>>(i == j)};
+            return layout == column_major ? matrices[p](i, j) : matrices[p](j, i);
+          });
+          pack(packed, from.data(), ld);
+          ASSERT_TRUE(packed.a == batch.a) << format << ' ' << layout << ' ' << m << ' ' << n;
+          unpack(packed, to.data(), ld);
+          for (int p = 0; p < count; ++p) ASSERT_TRUE(back[p].all == matrices[p].all);
         }
-        for (int p = 0; p < count; ++p)
-          from.push_back(matrices[p].data()), to.push_back(back[p].data());
-        batch.fill([&](int64_t p, int64_t i, int64_t j) {
-          if (p >= count) return T{static_cast<Real<T>>(i == j)};
-          return layout == column_major ? matrices[p](i, j) : matrices[p](j, i);
-        });
-        pack(packed, from.data(), rows + 3);
-        ASSERT_TRUE(packed.a == batch.a) << format << ' ' << layout << ' ' << m << ' ' << n;
-        unpack(packed, to.data(), rows + 3);
-        for (int p = 0; p < count; ++p) ASSERT_TRUE(back[p].all == matrices[p].all);
-      }
 }
 
 // Every case has a batch whose last group is not full: it must not be touched.
