@@ -83,14 +83,45 @@ struct GenericInverse : GenericRounding {
   }
 };
 
-// A tile is a piece of a column: nothing before the last column of the inverse of U is final, and
-// nothing behind the first one of the inverse of A.
+// The method, on a matrix that registers hold: U gives way to its inverse column by column; then
+// X * L = inverse of U is solved, where the columns of L give way to those of X, the last one
+// first.
+template <class Rounding, class E, int n>
+[[gnu::always_inline]] inline void invert_registers(E (&t)[n][n]) {
+  for_each_of<n, 1>([&](int j, int) {
+    t[j][j] = Rounding::reciprocal(t[j][j]);
+    for_each_of<n, 1>([&](int k, int) {
+      if (k >= j) return;
+      const E u = t[k][j];
+      for_each_of<n, 1>([&](int i, int) {
+        if (i < k) t[i][j] = Rounding::add(t[i][j], t[i][k], u);
+      });
+      t[k][j] = Rounding::first(t[k][k], u);
+    });
+    for_each_of<n, 1>([&](int i, int) {
+      if (i < j) t[i][j] = Rounding::last(t[j][j], t[i][j]);
+    });
+  });
+  for_each_of<n, 1>([&](int back, int) {
+    const int j = n - 1 - back;
+    E l[n];
+    for_each_of<n, 1>([&](int i, int) {
+      if (i > j) l[i] = t[i][j], t[i][j] = E{};
+    });
+    for_each_of<n, n>([&](int k, int i) {
+      if (k > j) t[i][j] = Rounding::subtract(t[i][j], t[i][k], l[k]);
+    });
+  });
+}
+
+// The same for larger ones. A tile is a piece of a column: nothing before the last column of the
+// inverse of U is final, and nothing behind the first one of the inverse of A.
 template <class E>
 inline constexpr int piece = is_split<E> ? 4 : 8;
 
 // Column j of the inverse of U, from the columns before it.
 template <class Rounding, class E>
-void invert_column(int64_t groups, int64_t j, View<E> a) {
+[[gnu::noinline]] void invert_column(int64_t groups, int64_t j, View<E> a) {
   const auto add = [](E t, E x, E y) { return Rounding::add(t, x, y); };
   for (int64_t group = 0; group < groups; ++group)
     a.set(j, j, Rounding::reciprocal(a(j, j, group)), group);
@@ -115,10 +146,15 @@ void invert_column(int64_t groups, int64_t j, View<E> a) {
   });
 }
 
-// X * L = inverse of U, where the columns of L give way to those of X, the last one first.
 template <class Rounding, class E>
 void invert(int64_t groups, int64_t n, View<E> a, View<E> column) {
   const auto subtract = [](E t, E x, E y) { return Rounding::subtract(t, x, y); };
+  constexpr int small = is_split<E> ? 2 : 5;
+  if (n <= small)
+    return with_constant<1, small>(n, [&](auto order) {
+      tile<order, order>(groups, a, a, a, NoTerms{}, subtract, AsStored{},
+                         [](E(&t)[order][order], int64_t) { invert_registers<Rounding>(t); });
+    });
   for (int64_t j = 0; j < n; ++j) invert_column<Rounding>(groups, j, a);
   for (int64_t j = n - 2; j >= 0; --j) {
     for (int64_t group = 0; group < groups; ++group)
