@@ -95,15 +95,18 @@ constexpr int32_t by_columns = 102, upper = 121, format = 182;
 COMPACT(d, double)
 COMPACT(z, ComplexDouble)
 
-#define ORDERS(name)                           \
-  BENCHMARK(d##name)->Arg(4)->Arg(8)->Arg(16); \
-  BENCHMARK(z##name)->Arg(8);
-ORDERS(gemm_compact)
-ORDERS(trsm_compact)
-ORDERS(getrfnp_compact)
-ORDERS(getrinp_compact)
-ORDERS(potrf_compact)
-ORDERS(geqrf_compact)
+BENCHMARK(dgemm_compact)->Arg(4)->Arg(8)->Arg(16);
+BENCHMARK(dtrsm_compact)->Arg(4)->Arg(8)->Arg(16);
+BENCHMARK(dgetrfnp_compact)->Arg(4)->Arg(8)->Arg(16);
+BENCHMARK(dgetrinp_compact)->Arg(4)->Arg(8);
+BENCHMARK(dpotrf_compact)->Arg(4)->Arg(8);
+BENCHMARK(dgeqrf_compact)->Arg(4)->Arg(8);
+BENCHMARK(zgemm_compact)->Arg(8);
+BENCHMARK(ztrsm_compact)->Arg(8);
+BENCHMARK(zgetrfnp_compact)->Arg(8);
+BENCHMARK(zgetrinp_compact)->Arg(8);
+BENCHMARK(zpotrf_compact)->Arg(8);
+BENCHMARK(zgeqrf_compact)->Arg(8);
 
 // Into compact storage and back, beside a plain copy of as many bytes.
 template <class Call>

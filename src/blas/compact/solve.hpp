@@ -17,7 +17,8 @@ inline constexpr int solve_cols_most = is_large<E, Rule> ? 6
 
 // Solves for the H unknowns from `first` on: b(u, s) is unknown u of system s, a(u, k) its factor
 // for the source k. The rule is a step that subtracts x * y, and has the last word on an unknown
-// whose sources are subtracted: finish(t, i, group), with i counted from `first`.
+// whose sources are subtracted: finish(t, i, group), with i counted from `first`. Inlined into the
+// loops around it, a tile would run out of registers.
 template <int H, class Rule, class E, class Start = AsStored>
 [[gnu::noinline]] void solve_rows(int64_t groups, int64_t first, int64_t systems, View<E> a,
                                   View<E> b, const Rule& rule, const Start& start = {}) {

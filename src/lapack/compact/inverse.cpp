@@ -119,7 +119,8 @@ template <class Rounding, class E, int n>
 template <class E>
 inline constexpr int piece = is_split<E> ? 4 : 8;
 
-// Column j of the inverse of U, from the columns before it.
+// Column j of the inverse of U, from the columns before it. Not inline, for its tiles want the
+// registers.
 template <class Rounding, class E>
 [[gnu::noinline]] void invert_column(int64_t groups, int64_t j, View<E> a) {
   const auto add = [](E t, E x, E y) { return Rounding::add(t, x, y); };
