@@ -60,12 +60,4 @@ void gemm(int64_t groups, int64_t m, int64_t n, int64_t k, R factor, View<E> x, 
 
 }  // namespace
 
-#define GEMM(p, T)                                                                               \
-  QEL_EXPORT void qel_blas_avx2_x##p##gemm_compact(                                              \
-      int32_t layout, int32_t transa, int32_t transb, int64_t m, int64_t n, int64_t k, T alpha,  \
-      const Real<T>* a, int64_t lda, const Real<T>* b, int64_t ldb, T beta, Real<T>* c,          \
-      int64_t ldc, int32_t format, int64_t matrices) {                                           \
-    multiply_batch(layout, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, format, \
-                   matrices, [](auto... arguments) { gemm(arguments...); });                     \
-  }
-QEL_FOR_SD(GEMM)
+QEL_FOR_SD(QEL_GEMM_COMPACT)

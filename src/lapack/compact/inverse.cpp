@@ -15,10 +15,6 @@ struct RealInverse : RealRounding {
     return fma(x, y, t);
   }
   template <class E>
-  static E subtract(E t, E x, E y) {
-    return fnma(x, y, t);
-  }
-  template <class E>
   static E first(E inverse, E u) {  // the product that a sum starts with
     return inverse * u;
   }
@@ -32,10 +28,6 @@ struct NativeInverse : NativeRounding {
   template <class E>
   static E add(E t, E x, E y) {
     return t + product(x, y);
-  }
-  template <class E>
-  static E subtract(E t, E x, E y) {
-    return t + minus_product(x, y);
   }
   template <class E>
   static E first(E inverse, E u) {
@@ -54,10 +46,6 @@ struct SmallNativeInverse : NativeInverse {
     return t + product<Re::rr, Im::ir>(x, y);
   }
   template <class E>
-  static E subtract(E t, E x, E y) {
-    return t + minus_product<Re::ii, Im::ri>(y, x);
-  }
-  template <class E>
   static E first(E inverse, E u) {
     return product<Re::rr, Im::ir>(inverse, u);
   }
@@ -70,10 +58,6 @@ struct GenericInverse : GenericRounding {
     return add_chained(t, x, y);
   }
   template <class E>
-  static E subtract(E t, E x, E y) {
-    return {fma(y.im, x.im, fnma(y.re, x.re, t.re)), fnma(x.im, y.re, fnma(y.im, x.re, t.im))};
-  }
-  template <class E>
   static E first(E inverse, E u) {
     return product<Re::rr, Im::ir>(inverse, u);
   }
@@ -82,6 +66,15 @@ struct GenericInverse : GenericRounding {
     return minus_product<Re::rr, Im::ir>(inverse, t);
   }
 };
+
+// t + x * y for an element y of -L.
+template <class Rounding, class E>
+E add_lower(E t, E x, E y) {
+  if constexpr (std::same_as<Rounding, SmallNativeInverse>)
+    return t + product<Re::ii, Im::ri>(y, x);
+  else
+    return Rounding::add(t, x, y);
+}
 
 // The method, on a matrix that registers hold: U gives way to its inverse column by column; then
 // X * L = inverse of U is solved, where the columns of L give way to those of X, the last one
@@ -106,10 +99,10 @@ template <class Rounding, class E, int n>
     const int j = n - 1 - back;
     E l[n];
     for_each_of<n, 1>([&](int i, int) {
-      if (i > j) l[i] = t[i][j], t[i][j] = E{};
+      if (i > j) l[i] = -t[i][j], t[i][j] = E{};
     });
     for_each_of<n, n>([&](int k, int i) {
-      if (k > j) t[i][j] = Rounding::subtract(t[i][j], t[i][k], l[k]);
+      if (k > j) t[i][j] = add_lower<Rounding>(t[i][j], t[i][k], l[k]);
     });
   });
 }
@@ -149,23 +142,22 @@ template <class Rounding, class E>
 
 template <class Rounding, class E>
 void invert(int64_t groups, int64_t n, View<E> a, View<E> column) {
-  const auto subtract = [](E t, E x, E y) { return Rounding::subtract(t, x, y); };
+  const auto add = [](E t, E x, E y) { return add_lower<Rounding>(t, x, y); };
   constexpr int small = is_split<E> ? 2 : 5;
   if (n <= small)
     return with_constant<1, small>(n, [&](auto order) {
-      tile<order, order>(groups, a, a, a, NoTerms{}, subtract, AsStored{},
+      tile<order, order>(groups, a, a, a, NoTerms{}, add, AsStored{},
                          [](E(&t)[order][order], int64_t) { invert_registers<Rounding>(t); });
     });
   for (int64_t j = 0; j < n; ++j) invert_column<Rounding>(groups, j, a);
   for (int64_t j = n - 2; j >= 0; --j) {
     for (int64_t group = 0; group < groups; ++group)
       for (int64_t i = j + 1; i < n; ++i) {
-        column.set(i, 0, a(i, j, group), group);
+        column.set(i, 0, -a(i, j, group), group);
         a.set(i, j, E{}, group);
       }
     in_runs<piece<E>>(n, [&](auto h, int64_t i) {
-      tile<h, 1>(groups, a.from(i, j), a.from(i, j + 1), column.from(j + 1, 0), n - 1 - j,
-                 subtract);
+      tile<h, 1>(groups, a.from(i, j), a.from(i, j + 1), column.from(j + 1, 0), n - 1 - j, add);
     });
   }
 }
