@@ -81,11 +81,19 @@ std::array<uint64_t, 6> checksums() {
 }
 
 TEST(CompactRounding, IsKept) {
+  // products, triangular solves, LU, inverses, Cholesky, QR
   using Sums = std::array<uint64_t, 6>;
-  EXPECT_EQ(checksums<float>(), Sums{});
-  EXPECT_EQ(checksums<double>(), Sums{});
-  EXPECT_EQ(checksums<ComplexFloat>(), Sums{});
-  EXPECT_EQ(checksums<ComplexDouble>(), Sums{});
+  EXPECT_EQ(checksums<float>(), (Sums{0xbdfc266b6a7afc55, 0xb28ee545dc43a175, 0x685c93d07d488f99,
+                                      0x7ffe3b0a5af04235, 0x330ce373ecbd9b8b, 0x2f5176afde99d951}));
+  EXPECT_EQ(checksums<double>(),
+            (Sums{0x418b3ca34616bee3, 0xae2e149761fd4ffc, 0x0b4ae92da84a6898, 0x233d97a8ff7ca883,
+                  0x32eecce6325d686e, 0xb7e412b758349bc4}));
+  EXPECT_EQ(checksums<ComplexFloat>(),
+            (Sums{0xc69c76fbdd6241e5, 0x8a273b00a87b0118, 0x8d2168f2d8ad8264, 0x1e08093b20a7df2a,
+                  0x15bbea8af697c9f8, 0x2d279f5b40315582}));
+  EXPECT_EQ(checksums<ComplexDouble>(),
+            (Sums{0x24cedc2bc58f9084, 0x0923f71103c18d20, 0x562b00ddd09217ab, 0x3f5b64fba05a6a20,
+                  0xa458c7a8a55c9cb6, 0x8290f58134b5c6d4}));
 }
 
 }  // namespace
