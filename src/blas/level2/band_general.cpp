@@ -61,7 +61,21 @@ template <class T, class X, class Y>
 [[gnu::flatten]] void add_plain(const GeneralBand<T>& band, T alpha, X x, Y y) {
   constexpr bool adjacent = std::is_pointer_v<Y>;
   by_parts(band, [&]<Part part>(int64_t first, int64_t last) {
-    for (int64_t j = first; j < last; ++j) {
+    int64_t j = first;
+    if constexpr (adjacent && !std::same_as<T, ComplexFloat>) {
+      Prefetcher prefetcher;
+      for (const bool fours = in_fours(band.kl + band.ku + 1, band.ld, 9); fours && last - j >= 4;
+           j += 4) {
+        const Column<const T> column[] = {band(j), band(j + 1), band(j + 2), band(j + 3)};
+        const T t[] = {mul(x[j], alpha), mul(x[j + 1], alpha), mul(x[j + 2], alpha),
+                       mul(x[j + 3], alpha)};
+        prefetcher.fetch(&column[0].at[column[0].begin], &column[3].at[column[3].end]);
+        add_band_columns(column, t, y, [](auto row, auto element, auto factor) {
+          return add_product<true>(row, element, factor);
+        });
+      }
+    }
+    for (; j < last; ++j) {
       const bool alone =
           adjacent && part == Part::trailing && j + 1 == last && (j - first) % 2 == 0;
       const T t = alone ? mul(alpha, x[j]) : mul(x[j], alpha);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "blas/level2/ordered_sum.hpp"
 #include "blas/level2/rows.hpp"
 
 namespace qel {
@@ -13,6 +14,62 @@ inline void in_fixed_rows(X x, int64_t begin, int64_t end, const Body& body) {
     for (; begin < end && begin % Vec<T>::lanes; ++begin) body.template operator()<T>(begin);
   }
   in_rows(x, begin, end, body);
+}
+
+// Fetches neighbouring columns of a band well ahead of their use. The processor does so by itself
+// only where a loop walks through one column after another, and is slowed down by prefetching from
+// more than one place.
+class Prefetcher {
+  static constexpr int64_t ahead = 12288, line = 64;
+  const char* next = nullptr;
+
+ public:
+  void fetch(const void* begin, const void* end) {
+    next = std::max(next, static_cast<const char*>(begin) + ahead);
+    for (; next < static_cast<const char*>(end) + ahead; next += line)
+      __builtin_prefetch(next, 0, 2);
+  }
+};
+
+// Whether columns are worth taking in fours: there are enough rows that all of them have, and
+// little lies between them that would be fetched for nothing.
+inline bool in_fours(int64_t diagonals, int64_t ld, int64_t enough) {
+  return diagonals >= enough && ld < 2 * diagonals;
+}
+
+// Calls add(i) for a few rows. They are not worth a vector loop.
+template <class Add>
+inline void in_few_rows(int64_t i, int64_t end, const Add& add) {
+#pragma GCC unroll 1
+  for (; i < end; ++i) {
+    asm("" : "+r"(i));
+    add(i);
+  }
+}
+
+// Adds t times a few neighbouring columns of a band to y, one after the other on every row, by
+// add(row, element, t).
+template <int C, class T, class Add>
+inline void add_band_columns(const Column<const T> (&column)[C], const T (&t)[C], T* y,
+                             const Add& add) {
+  int64_t begin = column[0].begin, end = column[0].end;
+  for (const auto& c : column) begin = std::max(begin, c.begin), end = std::min(end, c.end);
+  end = std::max(begin, end);
+#pragma GCC unroll 4
+  for (int c = 0; c < C; ++c) {
+    const auto [at, from, to] = column[c];
+    const auto add_row = [&, at = at](int64_t i) { y[i] = add(y[i], at[i], t[c]); };
+    in_few_rows(from, std::min(begin, to), add_row);
+    in_few_rows(end, to, add_row);
+  }
+  const Spread factor(t);
+  in_rows(y, begin, end, [&]<class V>(int64_t i) {
+    V row = load<V>(y + i);
+#pragma GCC unroll 4
+    for (int c = 0; c < C; ++c)
+      row = add(row, load<V>(column[c].at + i), factor.template get<V>(c));
+    store(y + i, row);
+  });
 }
 
 }  // namespace qel

@@ -1,6 +1,7 @@
 // y := alpha * A * x + beta * y for a symmetric or Hermitian band matrix.
 
 #include "blas/level2/band_beta.hpp"
+#include "blas/level2/band_rows.hpp"
 #include "blas/level2/symmetric_block.hpp"
 #include "kernel_api/level2_band.hpp"
 
@@ -42,6 +43,47 @@ constexpr SymmetricOrder two_columns(Uplo uplo, bool at_row_0 = false) {
   return order;
 }
 
+// Two such pairs between the edges of a wide band, so that y is read and written half as often.
+template <Uplo uplo, class T>
+[[gnu::flatten]] void add_two_pairs(const BandTriangle<const T>& a, int64_t j, T alpha, const T* x,
+                                    T* y, Prefetcher& prefetcher) {
+  constexpr bool upper = uplo == Uplo::upper;
+  Column<const T> column[4];  // without the rows of the pair itself
+  T t[4], sum[4];
+#pragma GCC unroll 4
+  for (int c = 0; c < 4; ++c) {
+    const int64_t pair = j + c / 2 * 2;
+    column[c].at = a.a + (j + c) * (a.ld - 1) + (upper ? a.k : 0);
+    column[c].begin = upper ? j + c - a.k : pair + 2;
+    column[c].end = upper ? pair : j + c + a.k + 1;
+    t[c] = x[j + c] * alpha;
+  }
+  prefetcher.fetch(&column[0].at[column[0].begin], &column[3].at[column[3].end]);
+#pragma GCC unroll 2
+  for (int c = 0; c < 4; c += 2) {
+    const auto &left = column[c], &right = column[c + 1];
+    const T link = upper ? right.at[j + c] : left.at[j + c + 1];
+    sum[c] = link * x[j + c + 1], sum[c + 1] = link * x[j + c];
+    if (upper)
+      sum[c] = fma(left.at[left.begin], x[left.begin], sum[c]);
+    else
+      sum[c + 1] = fma(right.at[left.end], x[left.end], sum[c + 1]);
+  }
+  const int64_t last = column[3].begin;
+  lane_sums<two_columns<T>(uplo).sums>(a.k - 1, sum, [&]<class V>(int64_t i, int c) {
+    return factors<vector_leads, false, V>(column[c].at, x, (c < 2 ? last - 2 : last) + i);
+  });
+  const auto close = [&] {
+#pragma GCC unroll 4
+    for (int c = 0; c < 4; ++c)
+      y[j + c] = fma(sum[c], alpha, fma(column[c].at[j + c], t[c], y[j + c]));
+  };
+  if (upper) close();
+  add_band_columns(column, t, y,
+                   [](auto row, auto element, auto factor) { return fma(element, factor, row); });
+  if (!upper) close();
+}
+
 template <class T>
 void band_mv(const BandTriangle<const T>& a, T alpha, const T* x, int64_t incx, T beta, T* y,
              int64_t incy) {
@@ -56,11 +98,17 @@ void band_mv(const BandTriangle<const T>& a, T alpha, const T* x, int64_t incx, 
       for (; end - j >= order.columns; j += order.columns)
         add_symmetric_block<order>(a, j, alpha, x, y);
     };
+    const auto add_fours = [&]<Uplo uplo>(int64_t end) {
+      Prefetcher prefetcher;
+      for (const bool fours = in_fours(k + 1, a.ld, 25); fours && end - j >= 4; j += 4)
+        add_two_pairs<uplo>(a, j, alpha, x, y, prefetcher);
+    };
     if (a.uplo == Uplo::upper) {
       constexpr SymmetricOrder one = one_column<T>(Uplo::upper, adjacent);
       if constexpr (adjacent && !Complex<T>) {
         add.template operator()<two_columns<T>(Uplo::upper, true)>(k);
         add.template operator()<one>(k);
+        add_fours.template operator()<Uplo::upper>(n);
         if (k > 0) add.template operator()<two_columns<T>(Uplo::upper)>(n);
       }
       if constexpr (!adjacent && std::same_as<T, ComplexFloat>) {
@@ -69,8 +117,10 @@ void band_mv(const BandTriangle<const T>& a, T alpha, const T* x, int64_t incx, 
       }
       add.template operator()<one>(n);
     } else {
-      if constexpr (adjacent && !Complex<T>)
+      if constexpr (adjacent && !Complex<T>) {
+        add_fours.template operator()<Uplo::lower>(n - k);
         if (k > 0) add.template operator()<two_columns<T>(Uplo::lower)>(n - k);
+      }
       add.template operator()<one_column<T>(Uplo::lower, adjacent)>(n);
     }
   });
