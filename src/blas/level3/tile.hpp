@@ -5,6 +5,32 @@
 
 namespace qel {
 
+// Vector v of a depth step of a panel.
+template <class V, class R>
+[[gnu::always_inline]] inline V load_rows(const R* panel, int v) {
+  return load<V>(panel + v * lanes<V>);
+}
+
+// Neighbouring panels of `width` rows, read as one that is `count` times as wide.
+template <class R, int width, int count>
+struct Neighbours {
+  const R* first;
+  int64_t apart;
+  Neighbours operator+(int64_t elements) const { return {first + elements / count, apart}; }
+  void operator+=(int64_t elements) { *this = *this + elements; }
+};
+template <class V, class R, int width, int count>
+[[gnu::always_inline]] inline V load_rows(Neighbours<R, width, count> panels, int v) {
+  constexpr int together = lanes<V> / width;
+  const R* const panel = panels.first + v * together * panels.apart;
+  if constexpr (together == 1) {
+    return load<V>(panel);
+  } else {
+    static_assert(together == 2 && sizeof(V) == 32 && std::same_as<R, float>);
+    return {(typename V::Native)_mm256_loadu2_m128(panel + panels.apart, panel)};
+  }
+}
+
 // Sums of products for H rows by W columns, in registers. All is real here: a packed complex panel
 // read as reals is a real one with twice the rows or columns, so the complex tiles are these too.
 template <std::floating_point R, int H, int W>
@@ -14,11 +40,11 @@ struct Tile {
   V sum[W][vectors];
 
   // One depth step, on the rows [r0, r1) and columns [c0, c1) only.
-  template <int r0 = 0, int r1 = H, int c0 = 0, int c1 = W>
-  [[gnu::always_inline]] void step(const R* a, const R* b) {
+  template <int r0 = 0, int r1 = H, int c0 = 0, int c1 = W, class Panel = const R*>
+  [[gnu::always_inline]] void step(Panel a, const R* b) {
     V rows[vectors];
 #pragma GCC unroll 8
-    for (int v = r0 / lanes; v * lanes < r1; ++v) rows[v] = load<V>(a + v * lanes);
+    for (int v = r0 / lanes; v * lanes < r1; ++v) rows[v] = load_rows<V>(a, v);
 #pragma GCC unroll 8
     for (int j = c0; j < c1; ++j) {
       const V column = splat<V>(b[j]);
@@ -37,8 +63,8 @@ struct Tile {
 
   // k depth steps. With several sets of sums, the steps of each whole group of four go to them in
   // turn; the sets are then added in pairs and take the last steps together.
-  template <int sets = 1>
-  [[gnu::always_inline]] void steps(int64_t k, const R* a, const R* b) {
+  template <int sets = 1, class Panel = const R*>
+  [[gnu::always_inline]] void steps(int64_t k, Panel a, const R* b) {
     Tile part[sets] = {*this};  // local, or the compiler keeps them in memory
     int64_t p = 0;
     for (; sets > 1 && p + 4 <= k; p += 4, a += 4 * H, b += 4 * W)
