@@ -90,6 +90,7 @@ struct Sweep {
   template <Rounding rounding, class V, int vectors>
   void columns(int64_t j) const {
     constexpr int width = lanes<V>;
+    const Sweep own = *this;  // which no store can change
     T* const first = a + j * lda;
     const int64_t from = keeps_x ? 0 : rotations;
     const int64_t to = changes_row ? rotations - from : from;
@@ -98,10 +99,10 @@ struct Sweep {
     for (int v = 0; v < vectors; ++v) load_columns(first + v * width * lda + from, lda, kept[v]);
     int64_t done = 0;
     const auto rotate_all = [&]<int rows>(std::integral_constant<int, rows>) {
-      for (; rotations - done >= rows; done += rows)
+      for (; own.rotations - done >= rows; done += rows)
 #pragma GCC unroll 4
         for (int v = 0; v < vectors; ++v)
-          rotate<rounding, rows>(first + v * width * lda, forward ? done : rotations - done - rows,
+          own.template rotate<rounding, rows>(first + v * width * own.lda, forward ? done : own.rotations - done - rows,
                                  kept[v][0]);
     };
     rotate_all(std::integral_constant<int, width>{});
