@@ -22,28 +22,17 @@ struct Rounding {
 
 namespace detail {
 
-// a * b on the real parts.
-template <class V>
-inline V parts_product(V a, V b) {
-  if constexpr (Complex<V>)
-    return {a.re * b.re, a.im * b.im};
-  else if constexpr (std::floating_point<V>)
-    return a * b;
-  else
-    return {a.v * b.v};
-}
-
 template <Fused fused, class V>
 inline V sum(V c, V x, V s, V y) {
-  if constexpr (fused == Fused::cosine) return fma(c, x, parts_product(s, y));
-  if constexpr (fused == Fused::sine) return fma(s, y, parts_product(c, x));
-  return parts_product(c, x) + parts_product(s, y);
+  if constexpr (fused == Fused::cosine) return fma(c, x, multiply_parts(s, y));
+  if constexpr (fused == Fused::sine) return fma(s, y, multiply_parts(c, x));
+  return multiply_parts(c, x) + multiply_parts(s, y);
 }
 template <Fused fused, class V>
 inline V difference(V c, V y, V s, V x) {
-  if constexpr (fused == Fused::cosine) return fma(c, y, -parts_product(s, x));
-  if constexpr (fused == Fused::sine) return fma(-s, x, parts_product(c, y));
-  return parts_product(c, y) - parts_product(s, x);
+  if constexpr (fused == Fused::cosine) return fma(c, y, -multiply_parts(s, x));
+  if constexpr (fused == Fused::sine) return fma(-s, x, multiply_parts(c, y));
+  return multiply_parts(c, y) - multiply_parts(s, x);
 }
 
 template <class V, class T>
@@ -102,8 +91,9 @@ struct Sweep {
       for (; own.rotations - done >= rows; done += rows)
 #pragma GCC unroll 4
         for (int v = 0; v < vectors; ++v)
-          own.template rotate<rounding, rows>(first + v * width * own.lda, forward ? done : own.rotations - done - rows,
-                                 kept[v][0]);
+          own.template rotate<rounding, rows>(first + v * width * own.lda,
+                                              forward ? done : own.rotations - done - rows,
+                                              kept[v][0]);
     };
     rotate_all(std::integral_constant<int, width>{});
     if constexpr (width > 1) rotate_all(std::integral_constant<int, 1>{});
