@@ -14,14 +14,6 @@
 
 namespace qel::lapack {
 
-template <class T>
-inline T scaled_by(T x, Real<T> factor) {
-  if constexpr (Complex<T>)
-    return {x.re * factor, x.im * factor};
-  else
-    return x * factor;
-}
-
 // Terms of a complex sum that subtracts x * conj(y): real parts are fused in pairs, the products of
 // the imaginary part enter one after the other.
 template <class V>

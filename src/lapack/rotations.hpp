@@ -35,14 +35,6 @@ inline V difference(V c, V y, V s, V x) {
   return multiply_parts(c, y) - multiply_parts(s, x);
 }
 
-template <class V, class T>
-inline V splat_parts(Real<T> a) {
-  if constexpr (Complex<T>)
-    return splat<V>(T{a, a});
-  else
-    return splat<V>(a);
-}
-
 // The row that a rotation shares with the next one stays in registers: the one that the pivot
 // names, or the one between two neighbouring pairs. The other comes from memory, and what is done
 // with goes back there.
@@ -164,7 +156,7 @@ void rotate_pairs(int64_t n, T* x, int64_t incx, T* y, int64_t incy, const Real<
     return in_rows(x, 0, n, [=]<class V>(int64_t i) {
       V cosine, a = load<V>(x + i), b = load<V>(y + i);
       if constexpr (lanes<V> == 1)
-        cosine = detail::splat_parts<V, T>(c[i]);
+        cosine = splat_parts<V, T>(c[i]);
       else
         cosine = detail::load_parts<V>(c + i);
       detail::rotate_pair<true>(cosine, load<V>(s + i), a, b);
@@ -172,7 +164,7 @@ void rotate_pairs(int64_t n, T* x, int64_t incx, T* y, int64_t incy, const Real<
       store(y + i, b);
     });
   for (int64_t i = 0; i < n; ++i)
-    detail::rotate_pair<false>(detail::splat_parts<T, T>(c[i * incc]), s[i * incc], x[i * incx],
+    detail::rotate_pair<false>(splat_parts<T, T>(c[i * incc]), s[i * incc], x[i * incx],
                                y[i * incy]);
 }
 
