@@ -2,6 +2,7 @@
 
 // What the LAPACK kernels share.
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <utility>
@@ -105,7 +106,7 @@ struct Columns {
 };
 
 // sqrt(x^2 + y^2) with no square out of range; NaN if either is.
-template <std::floating_point R>
+template <bool fused = true, std::floating_point R>
 inline R lapy2(R x, R y) {
   if (x != x) return x;
   if (y != y) return y;
@@ -113,7 +114,25 @@ inline R lapy2(R x, R y) {
   if (x < y) std::swap(x, y);
   if (y == 0) return x;
   const R ratio = y / x;
-  return x * std::sqrt(fma(ratio, ratio, R{1}));
+  return x * std::sqrt(fused ? fma(ratio, ratio, R{1}) : 1 + ratio * ratio);
+}
+
+// The two-norm of n numbers in their order, relative to the largest one so far.
+template <bool fused = true, std::floating_point R>
+inline R scaled_norm(int64_t n, const R* x, int64_t incx = 1) {
+  R scale = 0, squares = 1;
+  for (int64_t i = 0; i < n; ++i) {
+    const R size = std::fabs(x[i * incx]);
+    if (size == 0) continue;
+    const bool larger = size > scale;
+    const R ratio = larger ? scale / size : size / scale;
+    if (larger)
+      squares = fused ? fma(ratio * ratio, squares, R{1}) : 1 + squares * ratio * ratio,
+      scale = size;
+    else
+      squares = fused ? fma(ratio, ratio, squares) : squares + ratio * ratio;
+  }
+  return std::sqrt(squares) * scale;
 }
 
 // Multiplies by to / from in as many steps as it takes for no factor to leave the range.
@@ -142,6 +161,53 @@ inline Real<T> real_part(T x) {
     return x.re;
   else
     return x;
+}
+
+template <class T>
+inline T scaled_by(T x, Real<T> factor) {
+  if constexpr (Complex<T>)
+    return {x.re * factor, x.im * factor};
+  else
+    return x * factor;
+}
+
+// A real factor for both parts of all elements of T.
+template <class V, class T>
+inline V splat_parts(Real<T> a) {
+  if constexpr (Complex<T>)
+    return splat<V>(T{a, a});
+  else
+    return splat<V>(a);
+}
+
+// Makes the elementary reflector I - tau * v * v^H, v(0) = 1, that takes (alpha, x) to (beta, 0)
+// with a real beta. beta replaces alpha, and the n elements of x become the rest of v. `length`
+// gives the norm of (alpha, x). Returns tau; 0 leaves all as it was.
+template <class T, class Length>
+inline T make_reflector(T& alpha, int64_t n, T* x, const Length& length, bool divide = false) {
+  using R = Real<T>;
+  constexpr R floor = lamch<R>::safmin / lamch<R>::eps;
+  if (alpha == T{real_part(alpha)} && std::all_of(x, x + n, is_zero<T>)) return T{};
+  R beta = length(), unit = 1;
+  if (beta < floor) {  // one step is enough: no square of the floor is a number
+    for (int64_t i = 0; i < n; ++i) x[i] = scaled_by(x[i], 1 / floor);
+    alpha = scaled_by(alpha, 1 / floor);
+    beta = length();
+    unit = floor;
+  }
+  if (!(real_part(alpha) < 0)) beta = -beta;
+  T tau;
+  if constexpr (Complex<T>) {
+    const R inverse = 1 / beta;
+    tau = {(beta - alpha.re) * inverse, -alpha.im * inverse};
+  } else {
+    tau = (beta - alpha) / beta;
+  }
+  const Divisor<T> divisor(alpha - T{beta}, Tie::real);
+  const T factor = divisor.reciprocal();
+  for (int64_t i = 0; i < n; ++i) x[i] = divide ? divisor.quotient(x[i]) : mul(factor, x[i]);
+  alpha = T{beta * unit};
+  return tau;
 }
 
 }  // namespace qel::lapack

@@ -18,24 +18,6 @@ struct Window {
   int64_t begin, end;
 };
 
-// Scaled by the largest element so far.
-inline double nrm2(int64_t n, const double* x, int64_t incx = 1) {
-  double scale = 0, squares = 1;
-  for (int64_t i = 0; i < n; ++i) {
-    const double size = std::abs(x[i * incx]);
-    if (size == 0) continue;
-    if (scale < size) {
-      const double ratio = scale / size;
-      squares = fma(squares, ratio * ratio, 1.0);
-      scale = size;
-    } else {
-      const double ratio = size / scale;
-      squares = fma(ratio, ratio, squares);
-    }
-  }
-  return scale * std::sqrt(squares);
-}
-
 inline void scale_by(double factor, int64_t n, double* x, int64_t incx = 1) {
   for (int64_t i = 0; i < n; ++i) x[i * incx] *= factor;
 }
@@ -80,7 +62,7 @@ inline Window gebal(int64_t n, Matrix a, double* record) {
   for (bool is_changed = true; is_changed;) {
     is_changed = false;
     for (int64_t i = k; i < l; ++i) {
-      double c = nrm2(l - k, a[i] + k), r = nrm2(l - k, a[k] + i, a.ld);
+      double c = scaled_norm(l - k, a[i] + k), r = scaled_norm(l - k, a[k] + i, a.ld);
       if (c == 0 || r == 0) continue;
       double column = extreme_magnitude<Extreme::largest>(l, a[i]), row = 0;
       for (int64_t j = k; j < n; ++j) row = std::max(row, std::abs(a[j][i]));
@@ -119,30 +101,6 @@ inline void gebak(Side side, int64_t n, Window window, const double* record, Mat
 }
 
 // ---- reflectors ----
-
-// Makes I - tau * v * v^T that takes (alpha, x) to (beta, 0); beta replaces alpha, and x what
-// follows the leading 1 of v. `length` is the norm of (alpha, x).
-template <class Length>
-inline double larfg(double& alpha, int64_t n, double* x, Length length) {
-  constexpr double least = 0x1p-969;
-  bool is_zero = true;
-  for (int64_t i = 0; i < n; ++i) is_zero &= x[i] == 0;
-  if (is_zero) return 0;
-  double beta = length();
-  int rescaled = 0;
-  for (; beta < least && rescaled < 20; ++rescaled) {
-    scale_by(1 / least, n, x);
-    alpha /= least;
-    beta /= least;
-  }
-  if (rescaled > 0) beta = length();
-  if (alpha >= 0) beta = -beta;
-  scale_by(1 / (alpha - beta), n, x);
-  const double tau = (beta - alpha) / beta;
-  for (; rescaled > 0; --rescaled) beta *= least;
-  alpha = beta;
-  return tau;
-}
 
 // Groups of four products, one to a lane.
 inline constexpr SumPlan by_fours = plan({1, 4, 4, separate});
@@ -206,7 +164,8 @@ inline void gehrd(int64_t n, Window window, Matrix a, double* tau, double* work)
   for (int64_t i = window.begin; i + 1 < end; ++i) {
     const int64_t m = end - 1 - i;
     double *const v = a[i] + i + 1, beta = v[0];
-    tau[i] = larfg(beta, m - 1, v + 1, [&] { return lapy2(beta, nrm2(m - 1, v + 1)); });
+    tau[i] =
+        make_reflector(beta, m - 1, v + 1, [&] { return lapy2(beta, scaled_norm(m - 1, v + 1)); });
     if (tau[i] != 0) {
       v[0] = 1;
       std::fill_n(work, end, 0.0);

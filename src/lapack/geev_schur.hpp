@@ -61,7 +61,7 @@ class Reflector {
  public:
   // The one that takes x to (beta, 0, ...); beta is left in x[0].
   explicit Reflector(double* x) {
-    const double tau = larfg(x[0], order - 1, x + 1, [=] {
+    const double tau = make_reflector(x[0], order - 1, x + 1, [=] {
       double squares = x[0] * x[0];
       for (int i = 1; i < order; ++i) squares = fma(x[i], x[i], squares);
       if (0x1p-900 < squares && squares < 0x1p900) return std::sqrt(squares);

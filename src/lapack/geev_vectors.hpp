@@ -14,7 +14,7 @@ inline ComplexDouble ladiv(ComplexDouble a, ComplexDouble b) {
   const auto bring_into_range = [](ComplexDouble& x) {
     const double size = std::max(std::abs(x.re), std::abs(x.im));
     const double factor = size >= 0x1p1023 ? 0.5 : size <= 0x1p-143 ? 0x1p107 : 1;
-    x = {x.re * factor, x.im * factor};
+    x = scaled_by(x, factor);
     return factor;
   };
   const bool by_real = std::abs(b.im) <= std::abs(b.re);
@@ -49,7 +49,6 @@ struct Laln2 {
  private:
   static constexpr double most = 0x1p1021;
 
-  static ComplexDouble times(double s, ComplexDouble a) { return {s * a.re, s * a.im}; }
   // For a right-hand side of that size over a pivot of that size.
   void limit(double right, double pivot) {
     if (pivot < 1 && right > 1 && right > most * pivot) scale = 1 / right;
@@ -58,7 +57,7 @@ struct Laln2 {
   void solve_one(double least, ComplexDouble pivot, ComplexDouble b) {
     if (magnitude(pivot) < least) pivot = {least, 0};
     limit(magnitude(b), magnitude(pivot));
-    x[0] = ladiv(times(scale, b), pivot);
+    x[0] = ladiv(scaled_by(b, scale), pivot);
     norm = magnitude(x[0]);
   }
 
@@ -74,7 +73,7 @@ struct Laln2 {
     if (largest < least) {
       const double size = std::max(magnitude(b[0]), magnitude(b[1]));
       limit(size, least);
-      for (int i = 0; i < 2; ++i) x[i] = times(scale / least, b[i]);
+      for (int i = 0; i < 2; ++i) x[i] = scaled_by(b[i], scale / least);
       norm = scale / least * size;
       return;
     }
@@ -87,14 +86,14 @@ struct Laln2 {
     const double size =
         std::max(magnitude(left_over) * magnitude(inverse) * magnitude(b1), magnitude(b2));
     limit(size, magnitude(left_over));
-    b1 = times(scale, b1), b2 = times(scale, b2);
+    b1 = scaled_by(b1, scale), b2 = scaled_by(b2, scale);
     const ComplexDouble x2 = ladiv(b2, left_over);
     x[!column] = x2;
     x[column] = mul(inverse, b1) - mul(mul(inverse, right), x2);
     norm = std::max(magnitude(x[0]), magnitude(x[1]));
     if (norm > 1 && largest > 1 && norm > most / largest) {
       const double less = largest / most;
-      for (ComplexDouble& part : x) part = times(less, part);
+      for (ComplexDouble& part : x) part = scaled_by(part, less);
       norm *= less;
       scale *= less;
     }
@@ -203,7 +202,7 @@ class Trevc {
     if (s.norm > 1) {
       const double less = 1 / s.norm;
       if (*std::max_element(sums_ + j, sums_ + end) > limit() * less) {
-        for (ComplexDouble& x : s.x) x = {x.re * less, x.im * less};
+        for (ComplexDouble& x : s.x) x = scaled_by(x, less);
         s.scale *= less;
       }
     }
@@ -277,10 +276,10 @@ class Trevc {
 inline void normalize(int64_t n, Matrix v, const double* wi, double* work) {
   for (int64_t j = 0; j < n; ++j) {
     if (wi[j] == 0) {
-      scale_by(1 / nrm2(n, v[j]), n, v[j]);
+      scale_by(1 / scaled_norm(n, v[j]), n, v[j]);
     } else if (wi[j] > 0) {
       double *const re = v[j], *const im = v[j + 1];
-      const double factor = 1 / lapy2(nrm2(n, re), nrm2(n, im));
+      const double factor = 1 / lapy2(scaled_norm(n, re), scaled_norm(n, im));
       scale_by(factor, n, re);
       scale_by(factor, n, im);
       for (int64_t i = 0; i < n; ++i) work[i] = fma(im[i], im[i], re[i] * re[i]);

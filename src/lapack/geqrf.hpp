@@ -12,80 +12,20 @@
 
 namespace qel::lapack {
 
-// The two-norm of n numbers in their order, relative to the largest one so far.
-template <bool fused, class R>
-inline R scaled_norm(int64_t n, const R* x) {
-  R scale = 0, squares = 1;
-  for (int64_t i = 0; i < n; ++i) {
-    const R size = std::fabs(x[i]);
-    if (size == 0) continue;
-    const bool larger = size > scale;
-    const R ratio = larger ? scale / size : size / scale;
-    if (larger)
-      squares = fused ? fma(ratio * ratio, squares, R{1}) : 1 + squares * ratio * ratio,
-      scale = size;
-    else
-      squares = fused ? fma(ratio, ratio, squares) : squares + ratio * ratio;
-  }
-  return std::sqrt(squares) * scale;
-}
-
-// The diagonal element that a column of such a norm leaves: opposite in sign to alpha.
-template <std::floating_point T>
-inline T reflected(T alpha, T norm) {
-  const T a = std::fabs(alpha), large = a > norm ? a : norm, small = a > norm ? norm : a;
-  const T ratio = small / large;
-  const T squares = std::same_as<T, float> ? 1 + ratio * ratio : fma(ratio, ratio, T{1});
-  return std::copysign(small == 0 ? large : large * std::sqrt(squares), alpha < 0 ? T{1} : T{-1});
-}
-template <Complex T>
-inline Real<T> reflected(T alpha, Real<T> norm) {
-  using R = Real<T>;
-  const R large = std::max({std::fabs(alpha.re), std::fabs(alpha.im), norm});
-  const auto square = [&](R part) { return part / large * (part / large); };
-  const R length = large * std::sqrt(square(alpha.re) + square(alpha.im) + square(norm));
-  return alpha.re < 0 ? length : -length;
-}
-
-// Turns alpha and the n elements of x behind it into beta and the rest of v. Returns tau; 0 leaves
-// all as it was.
+// The norm of alpha and the n elements of x behind it.
 template <class T>
-inline T make_reflector(int64_t n, T& alpha, T* x, bool divide) {
+inline Real<T> column_norm(T alpha, int64_t n, const T* x) {
   using R = Real<T>;
-  constexpr R floor = lamch<R>::safmin / lamch<R>::eps;
-  const auto norm = [&] {
-    constexpr int parts = sizeof(T) / sizeof(R);
-    return scaled_norm<!std::same_as<T, float>>(n * parts, reinterpret_cast<const R*>(x));
-  };
-  const auto enlarge = [](T y) {
-    if constexpr (Complex<T>)
-      return T{y.re * (1 / floor), y.im * (1 / floor)};
-    else
-      return y * (1 / floor);
-  };
-  const R size = norm();
-  bool real = true;
-  if constexpr (Complex<T>) real = alpha.im == 0;
-  if (size == 0 && real) return T{};
-  R beta = reflected(alpha, size), unit = 1;
-  if (std::fabs(beta) < floor) {  // one step is enough: no square of the floor is a number
-    for (int64_t i = 0; i < n; ++i) x[i] = enlarge(x[i]);
-    alpha = enlarge(alpha);
-    beta = reflected(alpha, norm());
-    unit = floor;
-  }
-  T tau;
+  constexpr bool fused = !std::same_as<T, float>;
+  constexpr int parts = sizeof(T) / sizeof(R);
+  const R rest = scaled_norm<fused>(n * parts, reinterpret_cast<const R*>(x));
   if constexpr (Complex<T>) {
-    const R inverse = 1 / beta;
-    tau = {(beta - alpha.re) * inverse, -alpha.im * inverse};
+    const R large = std::max({std::fabs(alpha.re), std::fabs(alpha.im), rest});
+    const auto square = [&](R part) { return part / large * (part / large); };
+    return large * std::sqrt(square(alpha.re) + square(alpha.im) + square(rest));
   } else {
-    tau = (beta - alpha) / beta;
+    return lapy2<fused>(alpha, rest);
   }
-  const Divisor<T> divisor(alpha - T{beta}, Tie::real);
-  const T factor = divisor.reciprocal();
-  for (int64_t i = 0; i < n; ++i) x[i] = divide ? divisor.quotient(x[i]) : mul(factor, x[i]);
-  alpha = T{beta * unit};
-  return tau;
 }
 
 // How the real part of conj(b) * v enters its sum: both products fused with it, one fused with the
@@ -191,8 +131,9 @@ template <class T, class Rows, class Columns>
   for (int64_t j = 0; j < steps; ++j) {
     T* const v = a + j * (lda + 1);
     const int64_t rows = m - j, columns = n - j - 1;
-    tau[j] = make_reflector(rows - 1, v[0], v + 1,
-                            std::same_as<T, float> || (!Complex<T> && order == 2));
+    tau[j] = make_reflector(
+        v[0], rows - 1, v + 1, [=] { return column_norm(v[0], rows - 1, v + 1); },
+        std::same_as<T, float> || (!Complex<T> && order == 2));
     if (is_zero(tau[j])) continue;
     const T diagonal = std::exchange(v[0], T{1});
     T* b = v + lda;

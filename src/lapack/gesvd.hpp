@@ -147,19 +147,13 @@ class JacobiSvd {
     }
     const PairRotation<R> r(real_part(at(p, p)), real_part(at(p, q)), real_part(at(q, p)),
                             real_part(at(q, q)));
-    const auto factor = []<class V>(V&, R f) {
-      if constexpr (Complex<T>)
-        return splat<V>(T{f, f});
-      else
-        return splat<V>(f);
-    };
-    const auto left = [&](auto& x, auto& y) {
-      const auto c = factor(x, r.left_c), s = factor(x, r.left_s), was = x;
+    const auto left = [&]<class V>(V& x, V& y) {
+      const V c = splat_parts<V, T>(r.left_c), s = splat_parts<V, T>(r.left_s), was = x;
       x = fma(y, s, multiply_parts(was, c));
       y = fma(c, y, -multiply_parts(was, s));
     };
-    const auto right = [&](auto& x, auto& y) {
-      const auto c = factor(x, r.right_c), s = factor(x, r.right_s), was = x;
+    const auto right = [&]<class V>(V& x, V& y) {
+      const V c = splat_parts<V, T>(r.right_c), s = splat_parts<V, T>(r.right_s), was = x;
       x = fma(was, c, -multiply_parts(y, s));
       y = fma(c, y, multiply_parts(was, s));
     };

@@ -14,14 +14,6 @@
 
 namespace qel::lapack {
 
-template <class T>
-inline T scaled_by(T x, Real<T> factor) {
-  if constexpr (Complex<T>)
-    return {x.re * factor, x.im * factor};
-  else
-    return x * factor;
-}
-
 // Terms of a complex sum that subtracts x * conj(y): real parts are fused in pairs, the products of
 // the imaginary part enter one after the other.
 template <class V>
@@ -36,11 +28,11 @@ inline V add_term(V sum, ConjugateProduct<V> f) {
 
 // Whether the diagonal element is reduced and tested ahead of its row or column, which a failure
 // then leaves as it was, or together with it.
-enum class Pivot { first, with_the_rest };
+enum class PivotTest { first, with_the_rest };
 
 // Works on panels as wide as a vector: columns of L, or rows of U, which is addressed as L. Every
 // element takes the contributions of the columns before its own in their order.
-template <class T, Uplo uplo, Pivot pivot>
+template <class T, Uplo uplo, PivotTest test>
 class Cholesky {
  public:
   Cholesky(int64_t n, T* a, int64_t lda) : n_(n), a_(a), lda_(lda) {}
@@ -48,7 +40,7 @@ class Cholesky {
   int64_t factor() {
     for (int64_t p = 0; p < n_; p += width) {
       const int64_t done = factor_block(p), failed = p + done < n_ && done < width;
-      const int64_t columns = done + (failed && pivot == Pivot::with_the_rest);
+      const int64_t columns = done + (failed && test == PivotTest::with_the_rest);
       int64_t i = columns > 0 ? p + width : n_;
       if constexpr (upper) {
         for (; i < n_; i += width) finish_rows<1, true>(i, p, columns);
@@ -63,14 +55,14 @@ class Cholesky {
 
   // The last rows, (n - j) mod 4 of them in column j, take four columns at a time in two halves.
   static constexpr bool last_rows_differ =
-      std::same_as<T, double> && uplo == Uplo::lower && pivot == Pivot::with_the_rest;
+      std::same_as<T, double> && uplo == Uplo::lower && test == PivotTest::with_the_rest;
 
   // sum - x * conj(y)
   template <class V>
   static V subtract(V sum, V x, T y) {
     if constexpr (!Complex<T> && !upper)
       return fnma(splat<V>(y), x, sum);
-    else if constexpr (!Complex<T> || pivot == Pivot::with_the_rest)
+    else if constexpr (!Complex<T> || test == PivotTest::with_the_rest)
       return sum - mul(splat<V>(conj(y)), x);
     else if constexpr (upper)
       return add_term<false>(sum, ConjugateProduct<V>{x, splat<V>(y)});
@@ -122,7 +114,7 @@ class Cholesky {
   template <bool whole, int tiles>
   void reduce(int64_t i, int64_t p, V (&x)[tiles][width]) const {
     int64_t k = 0;
-    if constexpr (upper && pivot == Pivot::first)
+    if constexpr (upper && test == PivotTest::first)
       for (int t = 0; t < tiles; ++t) k = reduce_by_dots(i + t * width, p, x[t]);
     const T* row[width];
     for (int r = 0; r < width; ++r) row[r] = at(std::min(p + r, n_ - 1), 0);
@@ -247,13 +239,13 @@ class Cholesky {
       if (j == columns) break;
       factor_[j] = 1;
       R size = real_part(square[j][j]);
-      if constexpr (!upper && pivot == Pivot::first) size = reduced_pivot(p + j);
+      if constexpr (!upper && test == PivotTest::first) size = reduced_pivot(p + j);
       const bool positive = size > 0;
       if (positive) size = std::sqrt(size), factor_[j] = 1 / size;
       *at(p + j, p + j) = T{size};
       for (int i = j + 1; i < width; ++i) {
         square[j][i] = scaled_by(square[j][i], factor_[j]);
-        if (i < columns && (positive || pivot == Pivot::with_the_rest))
+        if (i < columns && (positive || test == PivotTest::with_the_rest))
           *at(p + i, p + j) = square[j][i];
       }
       if (!positive) return j;
@@ -276,7 +268,7 @@ class Cholesky {
 // a[i * down + j * right]; with the steps exchanged it is the upper one, whose elements take part
 // in the same products. Where the compiler knows a step to be 1, it moves elements in pairs and
 // then waits for them.
-template <class T, Uplo uplo, Pivot pivot, int64_t n>
+template <class T, Uplo uplo, PivotTest test, int64_t n>
 int64_t factor_fixed(std::integral_constant<int64_t, n>, T* a, int64_t down, int64_t right) {
   T x[n][n];
 #pragma GCC unroll 5
@@ -290,13 +282,13 @@ int64_t factor_fixed(std::integral_constant<int64_t, n>, T* a, int64_t down, int
     for (int64_t i = j; i < n; ++i)
 #pragma GCC unroll 5
       for (int64_t k = 0; k < j; ++k)
-        x[i][j] = Cholesky<T, uplo, pivot>::subtract(x[i][j], x[i][k], x[j][k]);
+        x[i][j] = Cholesky<T, uplo, test>::subtract(x[i][j], x[i][k], x[j][k]);
     const Real<T> size = real_part(x[j][j]), root = std::sqrt(size), factor = 1 / root;
     const bool positive = size > 0;
     column[j * down] = T{positive ? root : size};
-    if (!positive && pivot == Pivot::first) return j + 1;
+    if (!positive && test == PivotTest::first) return j + 1;
     // In double precision a single element beside its pivot is divided.
-    const bool divide = std::same_as<T, double> && pivot == Pivot::first && j == n - 2;
+    const bool divide = std::same_as<T, double> && test == PivotTest::first && j == n - 2;
 #pragma GCC unroll 5
     for (int64_t i = j + 1; i < n; ++i) {
       if constexpr (std::same_as<T, double>)
@@ -309,17 +301,19 @@ int64_t factor_fixed(std::integral_constant<int64_t, n>, T* a, int64_t down, int
   return 0;
 }
 
-template <Uplo uplo, Pivot pivot, class T>
+template <Uplo uplo, PivotTest test, class T>
 int64_t cholesky(int64_t n, T* a, int64_t lda) {
-  constexpr bool first = pivot == Pivot::first, upper = uplo == Uplo::upper;
-  constexpr int most = Cholesky<T, uplo, pivot>::last_rows_differ ? 4 : 5;
-  if (n > most) return Cholesky<T, uplo, pivot>(n, a, lda).factor();
+  constexpr bool upper = uplo == Uplo::upper;
+  // The small orders round both triangles alike where the pivot is tested first.
+  constexpr Uplo rounding = test == PivotTest::first ? Uplo::lower : uplo;
+  constexpr int most = Cholesky<T, uplo, test>::last_rows_differ ? 4 : 5;
+  if (n > most) return Cholesky<T, uplo, test>(n, a, lda).factor();
   int64_t info = 0;
   if (n > 0)
     with_order<1, most>(n, [&](auto order) {
-      if constexpr (fixed_order < decltype(order) >> 0)
-        info = factor_fixed < T, first ? Uplo::lower : uplo,
-        pivot > (order, a, upper ? lda : 1, upper ? 1 : lda);
+      constexpr int64_t fixed = fixed_order<decltype(order)>;
+      if constexpr (fixed > 0)
+        info = factor_fixed<T, rounding, test>(order, a, upper ? lda : 1, upper ? 1 : lda);
     });
   return info;
 }

@@ -22,36 +22,17 @@ struct Rounding {
 
 namespace detail {
 
-// a * b on the real parts.
-template <class V>
-inline V parts_product(V a, V b) {
-  if constexpr (Complex<V>)
-    return {a.re * b.re, a.im * b.im};
-  else if constexpr (std::floating_point<V>)
-    return a * b;
-  else
-    return {a.v * b.v};
-}
-
 template <Fused fused, class V>
 inline V sum(V c, V x, V s, V y) {
-  if constexpr (fused == Fused::cosine) return fma(c, x, parts_product(s, y));
-  if constexpr (fused == Fused::sine) return fma(s, y, parts_product(c, x));
-  return parts_product(c, x) + parts_product(s, y);
+  if constexpr (fused == Fused::cosine) return fma(c, x, multiply_parts(s, y));
+  if constexpr (fused == Fused::sine) return fma(s, y, multiply_parts(c, x));
+  return multiply_parts(c, x) + multiply_parts(s, y);
 }
 template <Fused fused, class V>
 inline V difference(V c, V y, V s, V x) {
-  if constexpr (fused == Fused::cosine) return fma(c, y, -parts_product(s, x));
-  if constexpr (fused == Fused::sine) return fma(-s, x, parts_product(c, y));
-  return parts_product(c, y) - parts_product(s, x);
-}
-
-template <class V, class T>
-inline V splat_parts(Real<T> a) {
-  if constexpr (Complex<T>)
-    return splat<V>(T{a, a});
-  else
-    return splat<V>(a);
+  if constexpr (fused == Fused::cosine) return fma(c, y, -multiply_parts(s, x));
+  if constexpr (fused == Fused::sine) return fma(-s, x, multiply_parts(c, y));
+  return multiply_parts(c, y) - multiply_parts(s, x);
 }
 
 // The row that a rotation shares with the next one stays in registers: the one that the pivot
@@ -90,6 +71,7 @@ struct Sweep {
   template <Rounding rounding, class V, int vectors>
   void columns(int64_t j) const {
     constexpr int width = lanes<V>;
+    const Sweep own = *this;  // which no store can change
     T* const first = a + j * lda;
     const int64_t from = keeps_x ? 0 : rotations;
     const int64_t to = changes_row ? rotations - from : from;
@@ -98,11 +80,12 @@ struct Sweep {
     for (int v = 0; v < vectors; ++v) load_columns(first + v * width * lda + from, lda, kept[v]);
     int64_t done = 0;
     const auto rotate_all = [&]<int rows>(std::integral_constant<int, rows>) {
-      for (; rotations - done >= rows; done += rows)
+      for (; own.rotations - done >= rows; done += rows)
 #pragma GCC unroll 4
         for (int v = 0; v < vectors; ++v)
-          rotate<rounding, rows>(first + v * width * lda, forward ? done : rotations - done - rows,
-                                 kept[v][0]);
+          own.template rotate<rounding, rows>(first + v * width * own.lda,
+                                              forward ? done : own.rotations - done - rows,
+                                              kept[v][0]);
     };
     rotate_all(std::integral_constant<int, width>{});
     if constexpr (width > 1) rotate_all(std::integral_constant<int, 1>{});
@@ -173,7 +156,7 @@ void rotate_pairs(int64_t n, T* x, int64_t incx, T* y, int64_t incy, const Real<
     return in_rows(x, 0, n, [=]<class V>(int64_t i) {
       V cosine, a = load<V>(x + i), b = load<V>(y + i);
       if constexpr (lanes<V> == 1)
-        cosine = detail::splat_parts<V, T>(c[i]);
+        cosine = splat_parts<V, T>(c[i]);
       else
         cosine = detail::load_parts<V>(c + i);
       detail::rotate_pair<true>(cosine, load<V>(s + i), a, b);
@@ -181,7 +164,7 @@ void rotate_pairs(int64_t n, T* x, int64_t incx, T* y, int64_t incy, const Real<
       store(y + i, b);
     });
   for (int64_t i = 0; i < n; ++i)
-    detail::rotate_pair<false>(detail::splat_parts<T, T>(c[i * incc]), s[i * incc], x[i * incx],
+    detail::rotate_pair<false>(splat_parts<T, T>(c[i * incc]), s[i * incc], x[i * incx],
                                y[i * incy]);
 }
 

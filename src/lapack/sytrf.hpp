@@ -101,22 +101,35 @@ class SymmetricPivoting {
   }
 
   void eliminate(int64_t k) const {
-    const R inverse = 1 / at(k, k);
     R* const source[] = {column(k)};
-    subtract(beyond(k), source, inverse,
-             [&](int64_t j, R* factor) { *factor = inverse * source[0][j]; });
+    eliminate(beyond(k), source, at(k, k), [&](int64_t j, R* factor) { *factor = source[0][j]; });
   }
 
   // The same for the block of columns p and q = p + 1.
   void eliminate(int64_t p, int64_t q) const {
     const R beside = upper ? at(p, q) : at(q, p);
     const R first = at(q, q) / beside, second = at(p, p) / beside;
-    const R inverse = 1 / fma(at(p, p), first, -beside);
     R* const source[] = {column(p), column(q)};
-    subtract(beyond(upper ? p : q), source, inverse, [&](int64_t j, R* factor) {
-      const R x = source[0][j], y = source[1][j];
-      factor[0] = inverse * fma(x, first, -y);
-      factor[1] = inverse * fma(y, second, -x);
+    eliminate(beyond(upper ? p : q), source, fma(at(p, p), first, -beside),
+              [&](int64_t j, R* factor) {
+                const R x = source[0][j], y = source[1][j];
+                factor[0] = fma(x, first, -y);
+                factor[1] = fma(y, second, -x);
+              });
+  }
+
+  // Divides the factors by the pivot, by way of its reciprocal if that is finite.
+  template <int sources, class Factors>
+  void eliminate(Range rest, R* const (&source)[sources], R pivot, const Factors& factors) const {
+    const R inverse = 1 / pivot;
+    if (std::isinf(inverse)) [[unlikely]]
+      return subtract(rest, source, inverse, [&](int64_t j, R* factor) {
+        factors(j, factor);
+        for (int s = 0; s < sources; ++s) factor[s] /= pivot;
+      });
+    subtract(rest, source, inverse, [&](int64_t j, R* factor) {
+      factors(j, factor);
+      for (int s = 0; s < sources; ++s) factor[s] *= inverse;
     });
   }
 
@@ -127,7 +140,8 @@ class SymmetricPivoting {
     constexpr int group = 4;
     // Whole panels of the upper triangle scale the other factor above their squares.
     constexpr int64_t panel = sizeof(R) == 8 ? 8 : 4;
-    const int64_t in_panels = upper && sources == 1 ? rest.size() / panel * panel : 0;
+    const int64_t in_panels =
+        upper && sources == 1 && !std::isinf(inverse) ? rest.size() / panel * panel : 0;
     const auto update = [&]<int columns>(std::integral_constant<int, columns>, int64_t j) {
       R* target[columns];
       R factor[columns][sources];

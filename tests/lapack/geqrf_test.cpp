@@ -19,14 +19,6 @@ template <>
 constexpr auto geqrf<ComplexDouble> = qel_lapack_ps_avx2_zgeqrf_small;
 
 template <class T>
-Wide<T> conjugate(Wide<T> x) {
-  if constexpr (Complex<T>)
-    return std::conj(x);
-  else
-    return x;
-}
-
-template <class T>
 class Qr : public testing::Test {
  protected:
   Random random;

@@ -25,14 +25,6 @@ int64_t decompose(char jobu, char jobvt, int64_t m, int64_t n, T* a, int64_t lda
 }
 
 template <class T>
-Wide<T> conjugate(Wide<T> x) {
-  if constexpr (Complex<T>)
-    return std::conj(x);
-  else
-    return x;
-}
-
-template <class T>
 class Svd : public testing::Test {
  protected:
   using R = Real<T>;

@@ -27,14 +27,6 @@ extern const Form<T> forms[5];
                                {qel_lapack_ps_avx2_##p##potrf_l_small, false, true, "U"}};
 QEL_FOR_SDCZ(FORMS)
 
-template <class T>
-Wide<T> conjugate(Wide<T> x) {
-  if constexpr (Complex<T>)
-    return std::conj(x);
-  else
-    return x;
-}
-
 // One triangle of a matrix with eigenvalues from about n / 8 on; all else is poison, and so are the
 // imaginary parts on the diagonal.
 template <class T>

@@ -6,9 +6,6 @@
 namespace qel::test {
 namespace {
 
-long double conjugate(long double x) { return x; }
-std::complex<long double> conjugate(std::complex<long double> x) { return std::conj(x); }
-
 template <class T>
 struct Exports;
 #define EXPORTS(p, T)                                          \
@@ -96,9 +93,9 @@ void expect_reflection() {
           const auto x = [&](const Matrix<T>& a, int64_t l) { return left ? a(l, i) : a(i, l); };
           Wide<T> sum = 0;
           for (int64_t l = 0; l < order; ++l)
-            sum += (left ? conjugate(wide(v[l])) : wide(v[l])) * wide(x(before, l));
+            sum += (left ? conjugate<T>(wide(v[l])) : wide(v[l])) * wide(x(before, l));
           for (int64_t l = 0; l < order; ++l) {
-            const Wide<T> y = left ? wide(v[l]) : conjugate(wide(v[l]));
+            const Wide<T> y = left ? wide(v[l]) : conjugate<T>(wide(v[l]));
             EXPECT_LE(distance(x(c, l), wide(x(before, l)) - wide(tau) * sum * y, order), 6)
                 << side << m << 'x' << n;
           }
@@ -234,7 +231,7 @@ void expect_two_reflections() {
           Wide<T> sum = 0;
           for (int64_t k = 0; k < n; ++k) sum += x[k] * y(k);
           for (int64_t k = 0; k < n; ++k) {
-            x[k] -= conjugate(wide(v(0, which))) * sum * conjugate(y(k));
+            x[k] -= conjugate<T>(wide(v(0, which))) * sum * conjugate<T>(y(k));
             size = std::max(size, std::abs(x[k]));
           }
         }

@@ -146,6 +146,27 @@ TYPED_TEST(Indefinite, pivots_follow_the_rule_and_factors_give_the_matrix_back) 
       }
 }
 
+// A pivot far below the smallest normal number has no reciprocal.
+TYPED_TEST(Indefinite, tiny_matrices_have_finite_factors) {
+  using R = TypeParam;
+  const R unit = std::numeric_limits<R>::denorm_min();
+  const int64_t n = 18;
+  for (bool upper : {true, false})
+    for (int64_t zeros : {0, 1}) {  // on the diagonal
+      Matrix<R> a(n, n, n);
+      for (int64_t i = 0; i < n; ++i)
+        for (int64_t j = 0; j <= i; ++j)
+          (upper ? a(j, i) : a(i, j)) = this->random.integer(-999, 999) * unit * (i > j || !zeros);
+      Matrix<R> f = a;
+      Ints ipiv(n);
+      EXPECT_EQ(factor(upper, n, f.data(), n, ipiv.data()), 0);
+      Symmetric got = product(f, ipiv, upper), want = full(a, upper);
+      for (int64_t i = 0; i < n; ++i)
+        for (int64_t j = 0; j < n; ++j)
+          EXPECT_LE(std::abs(got(i, j) - want(i, j)) / unit, 4 * n) << i << ',' << j << upper;
+    }
+}
+
 // Columns of the lower triangle of order 3. The upper one holds them mirrored, so that the later of
 // two equal elements comes first.
 TYPED_TEST(Indefinite, known_pivots) {
