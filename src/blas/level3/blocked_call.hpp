@@ -30,6 +30,9 @@ struct BlockedCall {
 };
 
 constexpr int32_t code(Op op) { return op == Op::none ? 0 : op == Op::transpose ? 1 : 2; }
+constexpr Op op_of(int32_t code) {
+  return code == 0 ? Op::none : code == 1 ? Op::transpose : Op::conjugate_transpose;
+}
 constexpr int32_t code(Side side) { return side == Side::right; }
 constexpr int32_t code(Uplo uplo) { return uplo == Uplo::lower; }
 constexpr int32_t code(Diag diag) { return diag == Diag::non_unit; }

@@ -271,13 +271,13 @@ template <class T>
 void syrk_complex(const Update<T>& update) {
   constexpr int64_t most = 128;
   if (update.is_nothing()) return;
+  if (!update.is_product()) return update.scale();
   const core::Work<T> work(most * most, 128, std::same_as<T, ComplexFloat> ? "CSYRK" : "ZSYRK");
   if (!work.data)
     return gemmt_unpacked(update.upper ? Uplo::upper : Uplo::lower, update.left(), update.right(),
                           update.n, update.k, update.alpha, update.a, update.lda, update.a,
                           update.lda, update.beta, update.c, update.ldc);
-  if (!update.is_product() || is_zero(update.beta)) update.scale();
-  if (!update.is_product()) return;
+  if (is_zero(update.beta)) update.scale();
   const FullTriangle<T> c{update.c, update.n, update.ldc, update.upper ? Uplo::upper : Uplo::lower};
   if (!is_zero(update.beta) && !is_one(update.beta))
     for (int64_t j = 0; j < c.n; ++j) {

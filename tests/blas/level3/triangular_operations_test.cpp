@@ -264,7 +264,8 @@ TYPED_TEST(TriangularOperations, solve_with_pivots_that_have_no_reciprocal) {
   using T = TypeParam;
   using R = Real<T>;
   const WithMode strict(0x10002);
-  for (const R size : {std::numeric_limits<R>::min() / 4, std::numeric_limits<R>::max() / 2}) {
+  const R small = std::numeric_limits<R>::min(), large = std::numeric_limits<R>::max();
+  for (const R size : {small / 4, R(0.6) / small, large / 2}) {
     const int64_t n = 13;
     Matrix<T> a(n, n, n), b(n, n, n);
     for (int64_t j = 0; j < n; ++j)
