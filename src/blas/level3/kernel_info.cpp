@@ -2,10 +2,10 @@
 
 #include "blas/level3/driver.hpp"
 #include "blas/level3/fallback.hpp"
+#include "blas/level3/multiply_into_triangle.hpp"
 #include "blas/level3/no_copy.hpp"
 #include "blas/level3/scale.hpp"
-#include "blas/level3/symmetric.hpp"
-#include "blas/level3/triangle.hpp"
+#include "blas/level3/symmetric_pack.hpp"
 #include "blas/level3/triangular.hpp"
 #include "core_api/mode.hpp"
 #include "kernel_api/gemm.hpp"
@@ -53,8 +53,8 @@ void multiply_block(const T*, Matrix a, Matrix b, const T* beta, Matrix c, const
 template <class T, bool strict, bool upper, bool hermitian>
 void multiply_triangle_block(const T*, Matrix a, Matrix b, const T* beta, Matrix c,
                              const int64_t* d) {
-  multiply_triangle(upper, hermitian, c->rows, c->cols, a->rows, elements<T>(a), elements<T>(b),
-                    !is_zero(*beta), strict, elements<T>(c), c->ld, *d);
+  multiply_into_triangle(upper, hermitian, c->rows, c->cols, a->rows, elements<T>(a),
+                         elements<T>(b), !is_zero(*beta), strict, elements<T>(c), c->ld, *d);
 }
 
 template <class T, bool solve, Side side, bool forward, bool strict>
