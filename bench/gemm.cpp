@@ -24,7 +24,7 @@ namespace {
   BENCHMARK(x##p##gemm)                                                                      \
       ->Args({32, 32, 32})                                                                   \
       ->Args({256, 256, 256})                                                                \
-      ->Args({501, 501, 501})                                                             \
+      ->Args({501, 501, 501})                                                                \
       ->Args({1000, 1000, 48});
 QEL_FOR_SDCZ(GEMM)
 
