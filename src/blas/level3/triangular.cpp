@@ -12,7 +12,7 @@ template <class T>
 void run_blocked(Operation operation, Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n,
                  T alpha, const T* a, int64_t lda, T* b, int64_t ldb) {
   const int64_t order = side == Side::left ? m : n;
-  BlockedCall<T>({.alpha = alpha,
+  BlockedCall<T>{{.alpha = alpha,
                   .beta = T{1},
                   .side = code(side),
                   .uplo = code(uplo),
@@ -21,7 +21,8 @@ void run_blocked(Operation operation, Side side, Uplo uplo, Op op, Diag diag, in
                   .transb = no_operand,
                   .op = operation},
                  describe(a, order, order, lda, op, triangle_flag(uplo) | diagonal_flag(diag)),
-                 describe(b, m, n, ldb), {})
+                 describe(b, m, n, ldb),
+                 {}}
       .run();
 }
 
