@@ -19,11 +19,12 @@ namespace {
       qel_blas_avx2_x##p##gemm("N", "N", &m, &n, &k, &one, a.data(), &m, b.data(), &k, &one, \
                                c.data(), &m);                                                \
     });                                                                                      \
+    if (std::min({m, n, k}) >= 256) set_goal(state, 0.9);                                    \
   }                                                                                          \
   BENCHMARK(x##p##gemm)                                                                      \
       ->Args({32, 32, 32})                                                                   \
       ->Args({256, 256, 256})                                                                \
-      ->Args({501, 501, 501})                                                             \
+      ->Args({501, 501, 501})                                                                \
       ->Args({1000, 1000, 48});
 QEL_FOR_SDCZ(GEMM)
 
@@ -50,6 +51,7 @@ QEL_FOR_SDCZ(GEMM)
                                                    &info);                                       \
     compute<T>(state, flops<T> * m * n * k,                                                      \
                [&] { info.multiply(&one, &a_panel, &b_panel, &one, &c_block, &diagonal); });     \
+    set_goal(state, 0.95);                                                                       \
   }                                                                                              \
   BENCHMARK(p##gemm_kernel);
 QEL_FOR_SDCZ(KERNEL)

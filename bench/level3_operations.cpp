@@ -22,8 +22,9 @@ namespace {
       return Probe{now() - begin, operations};                                                    \
     };                                                                                            \
     measure(state, products* operations, "GFlop/s", gemm, [&] { qel_blas_avx2_x##__VA_ARGS__; }); \
+    set_goal(state, 0.85);                                                                        \
   }                                                                                               \
-  BENCHMARK(name);
+  BENCHMARK(name)->MinTime(0.2);
 
 #define TRIANGULAR(p, T, routine, side)     \
   OPERATION(p##routine##_##side, p, T, 0.5, \

@@ -58,7 +58,7 @@ Probe repeated(double amount, Pass pass) {
 
 struct Table : benchmark::BenchmarkReporter {
   bool ReportContext(const Context&) override {
-    std::printf("%-52s %12s %10s %-8s %6s\n", "", "time", "speed", "", "share");
+    std::printf("%-52s %12s %10s %-8s %6s %6s\n", "", "time", "speed", "", "share", "goal");
     return true;
   }
   void ReportRuns(const std::vector<Run>& runs) override {
@@ -75,12 +75,26 @@ struct Table : benchmark::BenchmarkReporter {
       const bool small = seconds < 1e-5;
       std::string name = run.run_name.function_name;
       if (!run.run_name.args.empty()) name += "/" + run.run_name.args;
-      std::printf("%-52s %9.2f %s %10.2f %-8s %5.0f%%\n", name.c_str(),
-                  seconds * (small ? 1e9 : 1e6), small ? "ns" : "us", value("rate"),
-                  run.report_label.c_str(), 100 * value("share"));
+      std::printf("%-52s %9.2f %s %10.2f %-8s %5.0f%%", name.c_str(), seconds * (small ? 1e9 : 1e6),
+                  small ? "ns" : "us", value("rate"), run.report_label.c_str(),
+                  100 * value("share"));
+      if (const double goal = value("goal")) {
+        const bool is_met = value("share") >= goal;
+        std::printf(" %5.0f%%%s", 100 * goal, is_met ? "" : "  missed");
+        ++goals;
+        if (!is_met) missed += "  " + name;
+      }
+      std::printf("\n");
     }
     std::fflush(stdout);
   }
+  void Finalize() override {
+    if (goals)
+      std::printf("\n%d goals, missed:%s\n", goals, missed.empty() ? " none" : missed.c_str());
+  }
+
+  int goals = 0;
+  std::string missed;
 };
 
 }  // namespace

@@ -17,7 +17,7 @@ namespace {
 constexpr float one = 1, zero = 0;
 
 template <class Work>
-void beside_sgemm(benchmark::State& state, int64_t n, Work work) {
+void beside_sgemm(benchmark::State& state, int64_t n, double goal, Work work) {
   const std::vector<float> a(n * n, one), b(a);
   std::vector<float> c(a);
   const double operations = 2.0 * n * n * n;
@@ -27,7 +27,8 @@ void beside_sgemm(benchmark::State& state, int64_t n, Work work) {
                          &n);
     return Probe{now() - begin, operations};
   };
-  measure(state, operations, "GOp/s beside SGEMM", sgemm, work);
+  measure(state, operations, "GOp/s", sgemm, work);
+  set_goal(state, goal);
 }
 
 // Without dot-product instructions (0) and with them.
@@ -40,7 +41,7 @@ void beside_sgemm(benchmark::State& state, int64_t n, Work work) {
     const A ao = 0;                                                                                \
     const std::make_signed_t<B> bo = 0;                                                            \
     const int32_t before = qel_core_set_vnni(state.range(1));                                      \
-    beside_sgemm(state, n, [&] {                                                                   \
+    beside_sgemm(state, n, 1, [&] {                                                                \
       qel_blas_avx2_xgemm_##name("N", "N", nullptr, &n, &n, &n, &one, a.data(), &n, &ao, b.data(), \
                                  &n, &bo, &zero, c.data(), &n, nullptr);                           \
     });                                                                                            \
@@ -55,7 +56,7 @@ constexpr int64_t order = 1000;
   void gemm_##name(benchmark::State& state) {                                                 \
     const std::vector<Bits> a(order*order, bits_of_one), b(a);                                \
     std::vector<float> c(order* order);                                                       \
-    beside_sgemm(state, order, [&] {                                                          \
+    beside_sgemm(state, order, 0.9, [&] {                                                     \
       qel_blas_avx2_xgemm_##name("N", "N", nullptr, &order, &order, &order, &one, a.data(),   \
                                  &order, nullptr, b.data(), &order, nullptr, &zero, c.data(), \
                                  &order);                                                     \
@@ -71,7 +72,7 @@ void hgemm(benchmark::State& state) {
   const uint16_t factor = 0x3c00;
   const std::vector<uint16_t> a(order * order, factor), b(a);
   std::vector<uint16_t> c(a);
-  beside_sgemm(state, order, [&] {
+  beside_sgemm(state, order, 0.9, [&] {
     qel_blas_avx2_xhgemm("N", "N", &order, &order, &order, &factor, a.data(), &order, b.data(),
                          &order, &factor, c.data(), &order);
   });

@@ -61,6 +61,9 @@ void measure(benchmark::State& state, double amount, const char* unit, Limit pro
   state.counters["share"] = amount / best / limit;
 }
 
+// The share that a row has to reach. The table marks those that fall short.
+inline void set_goal(benchmark::State& state, double share) { state.counters["goal"] = share; }
+
 // Floating-point work on elements of T: a complex multiply-add counts 8 operations, a real one 2.
 template <class T, class Work>
 void compute(benchmark::State& state, double operations, Work work) {

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "bench/support.hpp"
-#include "blas/level3/trmm_direct.hpp"
+#include "blas/level3/trmm_small.hpp"
 #include "blas/level3/trsm_recursive.hpp"
 
 namespace qel::bench {
@@ -51,7 +51,7 @@ void triangular(benchmark::State& state, Side side, Work work) {
 
 template <class T, Side side>
 void trmm(benchmark::State& state) {
-  triangular<T>(state, side, trmm_direct<T>);
+  triangular<T>(state, side, trmm_small<T>);
 }
 BENCHMARK(trmm<double, Side::left>)->Args({4, 40})->Args({10, 40});
 BENCHMARK(trmm<double, Side::right>)->Args({4, 40})->Args({10, 40});

@@ -4,18 +4,18 @@
 
 namespace qel {
 
-// The records of one call on the blocked road.
+// The records of one call on the blocked road, made in place: copies show in small products.
 template <class T>
 struct BlockedCall {
   GemmOpDesc<T> op;
   GemmMatDesc a, b, c;
-  kernel_info<T> info;
+  kernel_info<T> info = choose_routines();
 
-  BlockedCall(const GemmOpDesc<T>& op, const GemmMatDesc& a, const GemmMatDesc& b,
-              const GemmMatDesc& c)
-      : op(op), a(a), b(b), c(c) {
-    default_blocking<T>(&info.blocking);
-    initialize_kernel_info(&this->op, &this->a, &this->b, &this->c, &info.blocking, &info);
+  kernel_info<T> choose_routines() const {
+    kernel_info<T> result;
+    default_blocking<T>(&result.blocking);
+    initialize_kernel_info(&op, &a, &b, &c, &result.blocking, &result);
+    return result;
   }
 
   void run() { info.driver(&op, &a, &b, &c, nullptr, &info); }
@@ -30,6 +30,9 @@ struct BlockedCall {
 };
 
 constexpr int32_t code(Op op) { return op == Op::none ? 0 : op == Op::transpose ? 1 : 2; }
+constexpr Op op_of(int32_t code) {
+  return code == 0 ? Op::none : code == 1 ? Op::transpose : Op::conjugate_transpose;
+}
 constexpr int32_t code(Side side) { return side == Side::right; }
 constexpr int32_t code(Uplo uplo) { return uplo == Uplo::lower; }
 constexpr int32_t code(Diag diag) { return diag == Diag::non_unit; }

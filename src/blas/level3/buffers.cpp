@@ -1,6 +1,8 @@
 // Block sizes and panel memory. They follow from the sizes of the product alone; the depth of a
 // block decides where sums are cut, so it is part of the results.
 
+#include <new>
+
 #include "blas/level3/integer_records.hpp"
 #include "core_api/memory.hpp"
 #include "kernel_api/gemm.hpp"
@@ -195,19 +197,20 @@ template <class Matrix>
 void set_up(int64_t mb, int64_t nb, int64_t kb, int64_t elem_size, const blk_info& blocking,
             Bufs<Matrix>* bufs) {
   const int64_t unroll = blocking.k_unroll;
-  *bufs = {.a_panel = {panel_of(kb, mb, blocking.m_r, unroll, elem_size)},
-           .b_panel = {panel_of(kb, nb, blocking.n_r, unroll, elem_size)},
-           .mode = blocking.mode == blk_info::packed_a ? gemm_bufs::b_only : gemm_bufs::both,
-           .mb = mb,
-           .nb = nb,
-           .kb = kb,
-           .a_offset = 1664,
-           .a_align = huge_page,
-           .b_offset = 768,
-           .b_align = page,
-           .copies = 1,
-           .get = get_own,
-           .free = release};
+  new (bufs) Bufs<Matrix>{
+      .a_panel = {panel_of(kb, mb, blocking.m_r, unroll, elem_size)},
+      .b_panel = {panel_of(kb, nb, blocking.n_r, unroll, elem_size)},
+      .mode = blocking.mode == blk_info::packed_a ? gemm_bufs::b_only : gemm_bufs::both,
+      .mb = mb,
+      .nb = nb,
+      .kb = kb,
+      .a_offset = 1664,
+      .a_align = huge_page,
+      .b_offset = 768,
+      .b_align = page,
+      .copies = 1,
+      .get = get_own,
+      .free = release};
 }
 
 template <class Matrix>

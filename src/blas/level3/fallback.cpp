@@ -1,13 +1,10 @@
 #include "blas/level3/fallback.hpp"
 
+#include "blas/level3/blocked_call.hpp"
 #include "blas/level3/unpacked.hpp"
 
 namespace qel {
 namespace {
-
-Op decode(int32_t code) {
-  return code == 0 ? Op::none : code == 1 ? Op::transpose : Op::conjugate_transpose;
-}
 
 // One call on the operands as they are; TRMM and TRSM have no C.
 template <class T>
@@ -19,8 +16,8 @@ struct UnpackedCall {
   Side side() const { return op.side == 0 ? Side::left : Side::right; }
   Uplo uplo() const { return op.uplo == 0 ? Uplo::upper : Uplo::lower; }
   Diag diag() const { return op.diag == 0 ? Diag::unit : Diag::non_unit; }
-  Op opa() const { return decode(op.transa); }
-  Op opb() const { return decode(op.transb); }
+  Op opa() const { return op_of(op.transa); }
+  Op opb() const { return op_of(op.transb); }
   static T* data(const GemmMatDesc& x) { return static_cast<T*>(x.base); }
 
   void gemm() const {

@@ -1,5 +1,6 @@
 #include "blas/level3/integer_gemm.hpp"
 
+#include "blas/level3/blocked_call.hpp"
 #include "blas/level3/driver.hpp"
 #include "core_api/memory.hpp"
 #include "kernel_api/integer_gemm.hpp"
@@ -234,30 +235,25 @@ OffsetKind decode_offset(const char* letter) {
                                      : OffsetKind::unknown;
 }
 
-int32_t code(const char* letter) {
-  if (!letter) return 3;
-  const Op op = decode_op(*letter, Op::conjugate);
-  return op == Op::none ? 0 : op == Op::transpose ? 1 : op == Op::conjugate_transpose ? 2 : -1;
-}
-
 template <class A, class B>
 void integer_gemm(const char* transa, const char* transb, const char* offsetc, int64_t m, int64_t n,
                   int64_t k, float alpha, const A* a, int64_t lda, const void* ao, const B* b,
                   int64_t ldb, const void* bo, float beta, int32_t* c, int64_t ldc,
                   const int32_t* co) {
-  const auto op = [](const char* letter) {
+  const auto decode = [](const char* letter) {
     return letter ? decode_op(*letter, Op::transpose) : Op::none;
   };
+  const Op opa = decode(transa), opb = decode(transb);
   const IntegerOpDesc operation{.transa_opt = transa,
                                 .transb_opt = transb,
                                 .offsetc_opt = offsetc,
                                 .alpha = alpha,
                                 .beta = beta,
-                                .side = 2,
-                                .uplo = 2,
-                                .diag = 2,
-                                .transa = code(transa),
-                                .transb = code(transb),
+                                .side = no_side,
+                                .uplo = no_uplo,
+                                .diag = no_diag,
+                                .transa = code(opa),
+                                .transb = code(opb),
                                 .offsetc = decode_offset(offsetc),
                                 .kind = 11,
                                 .ao = ao,
@@ -265,8 +261,8 @@ void integer_gemm(const char* transa, const char* transb, const char* offsetc, i
                                 .co = co};
   constexpr IntegerMatDesc::OffsetAddress of_c[] = {nullptr, offset_fixed, offset_by_column,
                                                     offset_by_row, nullptr};
-  const IntegerMatDesc left{describe(a, m, k, lda, op(transa)), ao, nullptr, offset_fixed};
-  const IntegerMatDesc right{describe(b, k, n, ldb, op(transb)), bo, nullptr, offset_fixed};
+  const IntegerMatDesc left{describe(a, m, k, lda, opa), ao, nullptr, offset_fixed};
+  const IntegerMatDesc right{describe(b, k, n, ldb, opb), bo, nullptr, offset_fixed};
   const IntegerMatDesc result{describe(c, m, n, ldc), co, nullptr,
                               of_c[static_cast<int>(operation.offsetc) + 1]};
   IntegerKernelInfo info;

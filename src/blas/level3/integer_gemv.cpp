@@ -10,46 +10,32 @@ namespace {
 
 // The products of each pair of bytes saturate together at 16 bits; those of the last one to three
 // bytes do not.
-template <int rows, class A, class X>
-void multiply_rows(int64_t n, const A* a, int64_t lda, const X* x, uint32_t* result) {
-  const auto step = [](Words sum, Words row, Words other) {
-    return std::is_signed_v<A> ? PairBytes::step(sum, row, other)
-                               : PairBytes::step(sum, other, row);
+template <class A, class X>
+int32_t multiply_row(int64_t n, const A* row, const X* x) {
+  const auto step = [](Words sum, Words a, Words b) {
+    return std::is_signed_v<A> ? PairBytes::step(sum, a, b) : PairBytes::step(sum, b, a);
   };
-  Words sums[rows] = {};
+  Words sums{};
   int64_t p = 0;
-  for (; p + 32 <= n; p += 32) {
-    const Words other = load<Words>(x + p);
-#pragma GCC unroll 8
-    for (int r = 0; r < rows; ++r) sums[r] = step(sums[r], load<Words>(a + r * lda + p), other);
-  }
+  for (; p + 32 <= n; p += 32) sums = step(sums, load<Words>(row + p), load<Words>(x + p));
   const int64_t groups = (n - p) / 4;
-  const Words other = load_words(x + p, groups);
-  for (int r = 0; r < rows; ++r) {
-    uint32_t sum = sum_halves(step(sums[r], load_words(a + r * lda + p, groups), other));
-    for (int64_t q = p + 4 * groups; q < n; ++q) sum += a[r * lda + q] * x[q];
-    result[r] = sum;
-  }
+  uint32_t sum = sum_halves(step(sums, load_words(row + p, groups), load_words(x + p, groups)));
+  for (p += 4 * groups; p < n; ++p) sum += row[p] * x[p];
+  return sum;
 }
 
+// Row by row: memory is faster to read in one stream than in several.
 template <class A, class X>
 void gemv(int64_t m, int64_t n, float alpha, const A* a, int64_t lda, const X* x, float beta,
           int32_t* y, int64_t incy) {
-  constexpr int several = 4;
-  uint32_t sums[several];
-  for (int64_t i = 0; i < m;) {
-    const int rows = i + several <= m ? several : 1;
-    (rows == 1 ? multiply_rows<1, A, X> : multiply_rows<several, A, X>)(n, a + i * lda, lda, x,
-                                                                        sums);
-    for (int r = 0; r < rows; ++r, ++i) {
-      int32_t& out = y[i * incy];
-      if (alpha == 1 && beta == 0)
-        out = sums[r];
-      else if (alpha == 1 && beta == 1)
-        out = sums[r] + out;
-      else
-        out = round_i32(fma(double(beta), beta == 0 ? 0. : out, double(alpha) * int32_t(sums[r])));
-    }
+  for (int64_t i = 0; i < m; ++i, a += lda, y += incy) {
+    const int32_t sum = multiply_row(n, a, x);
+    if (alpha == 1 && beta == 0)
+      *y = sum;
+    else if (alpha == 1 && beta == 1)
+      *y = uint32_t(sum) + uint32_t(*y);
+    else
+      *y = round_i32(fma(double(beta), beta == 0 ? 0. : *y, double(alpha) * sum));
   }
 }
 

@@ -1,6 +1,7 @@
 // The routines of a blocked product of small integers, as the records take them, and which of them
 // serve a call.
 
+#include "blas/level3/blocking.hpp"
 #include "blas/level3/integer_gemm.hpp"
 #include "blas/level3/integer_pack.hpp"
 #include "core_api/mode.hpp"
@@ -75,18 +76,8 @@ void choose_routines(bool a_transposed, bool b_transposed, IntegerKernelInfo* in
 
 uint64_t validate_blocking(blk_info* blocking) {
   const bool alternative = blocking->mode == blk_info::no_copy;
-  const int64_t m_r = blocking->kernel_flag && !alternative ? 24 : 16, n_r = alternative ? 6 : 4;
-  const bool unchanged = blocking->m_r == m_r && blocking->n_r == n_r && blocking->k_unroll == 1;
-  blocking->m_r = m_r;
-  blocking->n_r = n_r;
-  blocking->k_unroll = 1;
-  blocking->pack_round = (m_r + 15) / 16 * 16;
-  blocking->line_round_a = blocking->line_round_b = 16;
-  if (alternative) blocking->variant = 4;
-  if (!blocking->variant) blocking->variant = 2;
-  if (!blocking->mode) blocking->mode = blk_info::ordinary;
-  if (!blocking->loop_order) blocking->loop_order = 4;
-  return unchanged;
+  return settle_blocking(blocking->kernel_flag && !alternative ? 24 : 16, alternative ? 6 : 4, 16,
+                         blocking);
 }
 
 }  // namespace
@@ -131,17 +122,6 @@ void initialize_kernel_info(const IntegerOpDesc* op, const IntegerMatDesc* a,
   }
 }
 
-// The thread record is the core library's own; its word at byte 84 says what the thread is for.
-static uint64_t map_integer_thread(const void* thread, blk_info* blocking) {
-  constexpr uint32_t modes[] = {blk_info::ordinary, blk_info::packed_a, blk_info::ordinary, 32,
-                                blk_info::ordinary, blk_info::no_copy};
-  uint32_t kind;
-  __builtin_memcpy(&kind, static_cast<const char*>(thread) + 84, sizeof kind);
-  default_integer_blocking(blocking);
-  if (kind < std::size(modes)) blocking->mode = modes[kind];
-  return blocking->validate(blocking);
-}
-
 }  // namespace qel
 
 #define BUILDERS(name, A, B)                                                                      \
@@ -155,7 +135,8 @@ static uint64_t map_integer_thread(const void* thread, blk_info* blocking) {
   }                                                                                               \
   QEL_EXPORT uint64_t qel_blas_avx2_gemm_##name##_map_thread_to_kernel(const void* thread,        \
                                                                        qel::blk_info* blocking) { \
-    return qel::map_integer_thread(thread, blocking);                                             \
+    qel::default_integer_blocking(blocking);                                                      \
+    return qel::map_thread(thread, blocking);                                                     \
   }
 BUILDERS(s16s16s32, int16_t, int16_t)
 BUILDERS(s8u8s32, int8_t, uint8_t)

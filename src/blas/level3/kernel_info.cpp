@@ -1,11 +1,12 @@
 // Which routines serve a blocked level-3 call.
 
+#include "blas/level3/blocking.hpp"
 #include "blas/level3/driver.hpp"
 #include "blas/level3/fallback.hpp"
+#include "blas/level3/multiply_into_triangle.hpp"
 #include "blas/level3/no_copy.hpp"
 #include "blas/level3/scale.hpp"
-#include "blas/level3/symmetric.hpp"
-#include "blas/level3/triangle.hpp"
+#include "blas/level3/symmetric_pack.hpp"
 #include "blas/level3/triangular.hpp"
 #include "core_api/mode.hpp"
 #include "kernel_api/gemm.hpp"
@@ -53,8 +54,8 @@ void multiply_block(const T*, Matrix a, Matrix b, const T* beta, Matrix c, const
 template <class T, bool strict, bool upper, bool hermitian>
 void multiply_triangle_block(const T*, Matrix a, Matrix b, const T* beta, Matrix c,
                              const int64_t* d) {
-  multiply_triangle(upper, hermitian, c->rows, c->cols, a->rows, elements<T>(a), elements<T>(b),
-                    !is_zero(*beta), strict, elements<T>(c), c->ld, *d);
+  multiply_into_triangle(upper, hermitian, c->rows, c->cols, a->rows, elements<T>(a),
+                         elements<T>(b), !is_zero(*beta), strict, elements<T>(c), c->ld, *d);
 }
 
 template <class T, bool solve, Side side, bool forward, bool strict>
@@ -148,19 +149,8 @@ template <class T>
 uint64_t validate_blocking(blk_info* blocking) {
   constexpr int64_t line = 64 / sizeof(T);
   const bool alternative = blocking->mode == blk_info::no_copy;
-  const int64_t m_r = alternative ? line : tile_rows<T>;
-  const int64_t n_r = alternative ? tile_columns<T> * 3 / 2 : tile_columns<T>;
-  const bool unchanged = blocking->m_r == m_r && blocking->n_r == n_r && blocking->k_unroll == 1;
-  blocking->m_r = m_r;
-  blocking->n_r = n_r;
-  blocking->k_unroll = 1;
-  blocking->pack_round = alternative ? line : 2 * line;
-  blocking->line_round_a = blocking->line_round_b = line;
-  if (alternative) blocking->variant = 4;
-  if (!blocking->variant) blocking->variant = 2;
-  if (!blocking->mode) blocking->mode = blk_info::ordinary;
-  if (!blocking->loop_order) blocking->loop_order = 4;
-  return unchanged;
+  return settle_blocking(alternative ? line : tile_rows<T>,
+                         alternative ? tile_columns<T> * 3 / 2 : tile_columns<T>, line, blocking);
 }
 
 }  // namespace
@@ -225,18 +215,6 @@ void initialize_kernel_info(const GemmOpDesc<T>* op, const GemmMatDesc* a, const
   }
 }
 
-// The thread record is the core library's own; its word at byte 84 says what the thread is for.
-template <class T>
-uint64_t map_thread_to_kernel(const void* thread, blk_info* blocking) {
-  constexpr uint32_t modes[] = {blk_info::ordinary, blk_info::packed_a, 0, 32, 0,
-                                blk_info::no_copy};
-  uint32_t kind;
-  __builtin_memcpy(&kind, static_cast<const char*>(thread) + 84, sizeof kind);
-  default_blocking<T>(blocking);
-  if (kind < std::size(modes)) blocking->mode = modes[kind];
-  return blocking->validate(blocking);
-}
-
 #define KERNEL_INFO(p, T)                                                                       \
   template void default_blocking<T>(blk_info*);                                                 \
   template void initialize_kernel_info(const GemmOpDesc<T>*, const GemmMatDesc*,                \
@@ -254,7 +232,8 @@ QEL_FOR_SDCZ(KERNEL_INFO)
   }                                                                                           \
   QEL_EXPORT uint64_t qel_blas_avx2_##p##gemm_map_thread_to_kernel(const void* thread,        \
                                                                    qel::blk_info* blocking) { \
-    return qel::map_thread_to_kernel<T>(thread, blocking);                                    \
+    qel::default_blocking<T>(blocking);                                                       \
+    return qel::map_thread(thread, blocking);                                                 \
   }
 QEL_FOR_SDCZ(BUILDERS)
 

@@ -3,8 +3,8 @@
 
 #include "blas/level3/gemm.hpp"
 #include "blas/level3/operations.hpp"
+#include "blas/level3/packed_triangle.hpp"
 #include "blas/level3/scale.hpp"
-#include "blas/level3/trmm_packed.hpp"
 #include "core_api/memory.hpp"
 #include "kernel_api/level3.hpp"
 
@@ -98,7 +98,7 @@ void packed_trmm(Side side, Op op, Diag diag, int64_t m, int64_t n, T alpha,
   if (is_zero(alpha)) return scale(m, n, alpha, b, ldb);
   T* const work =
       m < 4 || n < 4 ? nullptr : static_cast<T*>(core::qel_serv_allocate(work_bytes<T>, 128));
-  if (!work) return trmm_packed(side, op, diag, m, n, alpha, a, b, ldb);
+  if (!work) return trmm_unbuffered(side, op, diag, m, n, alpha, a, b, ldb);
   PackedProduct<T>{side, a.uplo, op, diag, m, n, alpha, a, b, ldb, work}.run();
   core::qel_serv_deallocate(work);
 }

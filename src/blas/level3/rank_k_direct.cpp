@@ -4,11 +4,10 @@
 #include "blas/level3/gemm.hpp"
 #include "blas/level3/operations.hpp"
 #include "blas/level3/scale.hpp"
+#include "blas/level3/split_complex.hpp"
 #include "blas/level3/unpacked.hpp"
-#include "blas/level3/unpacked_rows.hpp"
 #include "core_api/memory.hpp"
 #include "kernel_api/level3.hpp"
-#include "simd/transpose.hpp"
 
 namespace qel {
 namespace {
@@ -55,39 +54,17 @@ struct Update {
 
 // ---- real: blocks of 32 ----
 
-// 2 * lanes<V> neighbours, those at even and those at odd places.
-template <class V>
-struct Neighbours {
-  V even, odd;
-};
-template <class V, class R>
-Neighbours<V> split(const R* p) {
-  if constexpr (lanes<V> == 1) {
-    return {p[0], p[1]};
-  } else {
-    const auto a = load<V>(p).v, b = load<V>(p + lanes<V>).v;
-    if constexpr (lanes<V> == 2)
-      return {{__builtin_shufflevector(a, b, 0, 2)}, {__builtin_shufflevector(a, b, 1, 3)}};
-    else if constexpr (lanes<V> == 4)
-      return {{__builtin_shufflevector(a, b, 0, 2, 4, 6)},
-              {__builtin_shufflevector(a, b, 1, 3, 5, 7)}};
-    else
-      return {{__builtin_shufflevector(a, b, 0, 2, 4, 6, 8, 10, 12, 14)},
-              {__builtin_shufflevector(a, b, 1, 3, 5, 7, 9, 11, 13, 15)}};
-  }
-}
-
 // Two products of neighbours, of which the odd one is rounded first.
 template <class V>
 struct PairTerm {
-  Neighbours<V> x, y;
+  Parts<V> x, y;
 };
 template <bool fused, class V>
 V add_term(V sum, PairTerm<V> t) {
   if constexpr (fused)
-    return fma(t.x.even, t.y.even, fma(t.x.odd, t.y.odd, sum));
+    return fma(t.x.re, t.y.re, fma(t.x.im, t.y.im, sum));
   else
-    return fma(t.x.even, t.y.even, t.x.odd * t.y.odd) + sum;
+    return fma(t.x.re, t.y.re, t.x.im * t.y.im) + sum;
 }
 
 // The orders of pairs on the diagonal and in single rows, and of single terms in tiles.
@@ -125,7 +102,7 @@ struct RealSquare {
     const auto y = [&](int s) { return panel + (j + s % columns) * depth; };
     if constexpr (pairs) {
       lane_sums<plan>(terms / 2, sums, [&]<class V>(int64_t p, int s) {
-        return PairTerm<V>{split<V>(x(s) + 2 * p), split<V>(y(s) + 2 * p)};
+        return PairTerm<V>{load_parts<V>(x(s) + 2 * p), load_parts<V>(y(s) + 2 * p)};
       });
       if (terms % 2)
         for (int s = 0; s < rows * columns; ++s)
@@ -271,13 +248,13 @@ template <class T>
 void syrk_complex(const Update<T>& update) {
   constexpr int64_t most = 128;
   if (update.is_nothing()) return;
+  if (!update.is_product()) return update.scale();
   const core::Work<T> work(most * most, 128, std::same_as<T, ComplexFloat> ? "CSYRK" : "ZSYRK");
   if (!work.data)
     return gemmt_unpacked(update.upper ? Uplo::upper : Uplo::lower, update.left(), update.right(),
                           update.n, update.k, update.alpha, update.a, update.lda, update.a,
                           update.lda, update.beta, update.c, update.ldc);
-  if (!update.is_product() || is_zero(update.beta)) update.scale();
-  if (!update.is_product()) return;
+  if (is_zero(update.beta)) update.scale();
   const FullTriangle<T> c{update.c, update.n, update.ldc, update.upper ? Uplo::upper : Uplo::lower};
   if (!is_zero(update.beta) && !is_one(update.beta))
     for (int64_t j = 0; j < c.n; ++j) {
@@ -304,11 +281,11 @@ void syrk_complex(const Update<T>& update) {
 // |x|^2 of complex elements.
 template <class V>
 struct Square {
-  Neighbours<V> x;
+  Parts<V> x;
 };
 template <bool, class V>
 V add_term(V sum, Square<V> s) {
-  return sum + fma(s.x.even, s.x.even, s.x.odd * s.x.odd);
+  return sum + fma(s.x.re, s.x.re, s.x.im * s.x.im);
 }
 
 struct HermitianOrder {
@@ -337,9 +314,8 @@ void add_square(const Update<T, true>& update, int64_t first, int64_t size) {
         const T *const x = panel + (update.transposed ? i : j) * depth,
                        *const y = panel + (update.transposed ? j : i) * depth;
         if (i == j) {
-          const R* const parts = reinterpret_cast<const R*>(x);
           const R sum = lane_sum<order.diagonal>(
-              terms, R{}, [&]<class V>(int64_t p) { return Square<V>{split<V>(parts + 2 * p)}; });
+              terms, R{}, [&]<class V>(int64_t p) { return Square<V>{load_parts<V>(x + p)}; });
           out = {fma(sum, update.alpha, out.re), 0};
         } else {
           const T sum = lane_sum<order.beside>(terms, T{}, [&]<class V>(int64_t p) {

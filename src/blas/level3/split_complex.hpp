@@ -26,18 +26,23 @@ inline Parts<V> splat_parts(T a) {
   return {splat<V>(a.re), splat<V>(a.im)};
 }
 
-template <class V, Complex T>
-inline Parts<V> load_parts(const T* x) {
+// Of neighbouring reals, those at even places become re and the others im.
+template <class V, std::floating_point R>
+inline Parts<V> load_parts(const R* x) {
   if constexpr (lanes<V> == 1) {
-    return {x->re, x->im};
+    return {x[0], x[1]};
   } else {
     constexpr int n = V::lanes;
-    typedef detail::IntOf<typename V::Element> Index __attribute__((vector_size(sizeof(V))));
+    typedef detail::IntOf<R> Index __attribute__((vector_size(sizeof(V))));
     Index re, im;
     for (int i = 0; i < n; ++i) re[i] = 2 * i, im[i] = 2 * i + 1;
-    const auto first = load<V>(&x->re).v, second = load<V>(&x->re + n).v;
+    const auto first = load<V>(x).v, second = load<V>(x + n).v;
     return {{__builtin_shuffle(first, second, re)}, {__builtin_shuffle(first, second, im)}};
   }
+}
+template <class V, Complex T>
+inline Parts<V> load_parts(const T* x) {
+  return load_parts<V>(&x->re);
 }
 template <class V, Complex T>
 inline void store_parts(T* x, Parts<V> parts) {

@@ -53,7 +53,7 @@ void symm(Side side, Uplo uplo, int64_t m, int64_t n, T alpha, const T* a, int64
   if (std::max(m, n) <= most_unpacked<T> && !core::is_strict())
     return symm_unpacked<T, hermitian>(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
   const int64_t order = side == Side::left ? m : n;
-  BlockedCall<T>({.alpha = alpha,
+  BlockedCall<T>{{.alpha = alpha,
                   .beta = beta,
                   .side = code(side),
                   .uplo = code(uplo),
@@ -62,7 +62,8 @@ void symm(Side side, Uplo uplo, int64_t m, int64_t n, T alpha, const T* a, int64
                   .transb = no_operand,
                   .op = hermitian ? Operation::hemm : Operation::symm},
                  describe(a, order, order, lda, Op::none, triangle_flag(uplo)),
-                 describe(b, m, n, ldb), describe(c, m, n, ldc))
+                 describe(b, m, n, ldb),
+                 describe(c, m, n, ldc)}
       .run();
 }
 

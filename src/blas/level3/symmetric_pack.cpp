@@ -1,4 +1,4 @@
-#include "blas/level3/symmetric.hpp"
+#include "blas/level3/symmetric_pack.hpp"
 
 namespace qel {
 

@@ -1,13 +1,7 @@
-#include "blas/level3/triangular.hpp"
-
 #include "blas/level3/blocked_call.hpp"
-#include "blas/level3/gemm.hpp"
 #include "blas/level3/operations.hpp"
-#include "blas/level3/scale.hpp"
-#include "blas/level3/trmm_direct.hpp"
-#include "blas/level3/trmm_packed.hpp"
+#include "blas/level3/trmm_small.hpp"
 #include "blas/level3/trsm_recursive.hpp"
-#include "core_api/memory.hpp"
 #include "core_api/mode.hpp"
 #include "kernel_api/level3.hpp"
 
@@ -18,7 +12,7 @@ template <class T>
 void run_blocked(Operation operation, Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n,
                  T alpha, const T* a, int64_t lda, T* b, int64_t ldb) {
   const int64_t order = side == Side::left ? m : n;
-  BlockedCall<T>({.alpha = alpha,
+  BlockedCall<T>{{.alpha = alpha,
                   .beta = T{1},
                   .side = code(side),
                   .uplo = code(uplo),
@@ -27,7 +21,8 @@ void run_blocked(Operation operation, Side side, Uplo uplo, Op op, Diag diag, in
                   .transb = no_operand,
                   .op = operation},
                  describe(a, order, order, lda, op, triangle_flag(uplo) | diagonal_flag(diag)),
-                 describe(b, m, n, ldb), {})
+                 describe(b, m, n, ldb),
+                 {}}
       .run();
 }
 
@@ -54,7 +49,7 @@ void trmm(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha,
   if (m < 1 || n < 1) return;
   if constexpr (!Complex<T>)
     if ((side == Side::left ? m : n) < 11)
-      return trmm_direct(side, uplo, op, diag, m, n, alpha, a, lda, b, ldb);
+      return trmm_small(side, uplo, op, diag, m, n, alpha, a, lda, b, ldb);
   run_blocked(Operation::trmm, side, uplo, op, diag, m, n, alpha, a, lda, b, ldb);
 }
 

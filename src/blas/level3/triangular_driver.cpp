@@ -1,6 +1,7 @@
+#include "blas/level3/blocked_call.hpp"
 #include "blas/level3/driver.hpp"
+#include "blas/level3/reciprocal.hpp"
 #include "blas/level3/triangular.hpp"
-#include "blas/level3/trsm_leaf.hpp"
 #include "blas/level3/trsm_recursive.hpp"
 
 namespace qel {
@@ -139,12 +140,9 @@ bool has_poor_pivot(const GemmMatDesc& a) {
 // A solve whose pivots cannot be inverted beforehand.
 template <class T>
 void solve_by_division(const GemmOpDesc<T>& op, const GemmMatDesc& a, const GemmMatDesc& b) {
-  const Op transa = op.transa == 0   ? Op::none
-                    : op.transa == 1 ? Op::transpose
-                                     : Op::conjugate_transpose;
-  trsm_recursive(op.side ? Side::right : Side::left, op.uplo ? Uplo::lower : Uplo::upper, transa,
-                 Diag::non_unit, b.rows, b.cols, op.alpha, static_cast<const T*>(a.base), a.ld,
-                 static_cast<T*>(b.base), b.ld);
+  trsm_recursive(op.side ? Side::right : Side::left, op.uplo ? Uplo::lower : Uplo::upper,
+                 op_of(op.transa), Diag::non_unit, b.rows, b.cols, op.alpha,
+                 static_cast<const T*>(a.base), a.ld, static_cast<T*>(b.base), b.ld);
 }
 
 // Few columns are multiplied in diagonal blocks about as wide as they are.

@@ -1,5 +1,5 @@
+#include "blas/level3/reciprocal.hpp"
 #include "blas/level3/triangular.hpp"
-#include "blas/level3/trsm_leaf.hpp"
 
 namespace qel {
 

@@ -74,9 +74,10 @@ void expect_product(const Options& o, const Matrix<T>& a, int64_t m, int64_t n, 
       Wide<T> sum{};
       long double size = std::abs(wide(product(i, j)));
       for (int64_t k = 0; k < order; ++k) {
+        const Wide<T> x = o.side == Side::left ? element(o, a, i, k) : element(o, a, k, j);
+        if (x == Wide<T>{}) continue;
         const Wide<T> term =
-            wide(alpha) * (o.side == Side::left ? element(o, a, i, k) * wide(factor(k, j))
-                                                : wide(factor(i, k)) * element(o, a, k, j));
+            wide(alpha) * x * wide(o.side == Side::left ? factor(k, j) : factor(i, k));
         sum += term, size += std::abs(term);
       }
       ASSERT_LE(distance(product(i, j), sum, size), bound)

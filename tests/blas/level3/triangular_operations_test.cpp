@@ -82,7 +82,7 @@ template <class T, Operation operation>
 void run_in_blocks(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha,
                    const T* a, int64_t lda, T* b, int64_t ldb) {
   const int64_t order = side == Side::left ? m : n;
-  BlockedCall<T> call({.alpha = alpha,
+  BlockedCall<T> call{{.alpha = alpha,
                        .beta = T{1},
                        .side = code(side),
                        .uplo = code(uplo),
@@ -90,7 +90,8 @@ void run_in_blocks(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n,
                        .transa = code(op),
                        .op = operation},
                       describe(a, order, order, lda, op, triangle_flag(uplo) | diagonal_flag(diag)),
-                      describe(b, m, n, ldb), {});
+                      describe(b, m, n, ldb),
+                      {}};
   gemm_bufs bufs;
   initialize_buffers<T>(&call.a, &call.b, &call.info.blocking, &bufs);
   bufs.mb = tile_rows<T> * (1 + m % 4);
@@ -127,10 +128,11 @@ TYPED_TEST(TriangularOperations, pack_both_operands_whatever_the_thread_is_for) 
         Matrix<T> b(m, n, m);
         random.fill(b);
         const Matrix<T> before = b;
-        BlockedCall<T> call(
+        BlockedCall<T> call{
             {.alpha = T{1}, .side = code(side), .uplo = 1, .diag = 1, .op = operation},
             describe(a.data(), order, order, order, Op::none, GemmMatDesc::lower_triangle),
-            describe(b.data(), m, n, m), describe(c.data(), m, n, m));
+            describe(b.data(), m, n, m),
+            describe(c.data(), m, n, m)};
         call.info.blocking.mode = mode;
         initialize_kernel_info(&call.op, &call.a, &call.b, &call.c, &call.info.blocking,
                                &call.info);
@@ -264,7 +266,8 @@ TYPED_TEST(TriangularOperations, solve_with_pivots_that_have_no_reciprocal) {
   using T = TypeParam;
   using R = Real<T>;
   const WithMode strict(0x10002);
-  for (const R size : {std::numeric_limits<R>::min() / 4, std::numeric_limits<R>::max() / 2}) {
+  const R small = std::numeric_limits<R>::min(), large = std::numeric_limits<R>::max();
+  for (const R size : {small / 4, R(0.6) / small, large / 2}) {
     const int64_t n = 13;
     Matrix<T> a(n, n, n), b(n, n, n);
     for (int64_t j = 0; j < n; ++j)

@@ -7,8 +7,9 @@ namespace qel {
 // What `multiply` does, on one triangle of C with its diagonal: element (r, j) lies on the diagonal
 // when j - r = d. A Hermitian C gets a real diagonal.
 template <class T>
-void multiply_triangle(bool upper, bool hermitian, int64_t m, int64_t n, int64_t k, const T* a,
-                       const T* b, bool accumulate, bool strict, T* c, int64_t ldc, int64_t d) {
+void multiply_into_triangle(bool upper, bool hermitian, int64_t m, int64_t n, int64_t k, const T* a,
+                            const T* b, bool accumulate, bool strict, T* c, int64_t ldc,
+                            int64_t d) {
   constexpr int height = tile_rows<T>, width = tile_columns<T>;
   const auto column = [n](int64_t j) { return std::clamp<int64_t>(j, 0, n); };
   for (int64_t i = 0; i < m; i += height) {

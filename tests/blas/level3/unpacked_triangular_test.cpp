@@ -1,19 +1,18 @@
-#include "tests/blas/level3/triangular.hpp"
-
-#include "blas/level3/trmm_packed.hpp"
+#include "blas/level3/packed_triangle.hpp"
 #include "blas/level3/trsm_recursive.hpp"
 #include "blas/level3/unpacked.hpp"
+#include "tests/blas/level3/triangular.hpp"
 #include "tests/support/memory.hpp"
 
 namespace qel::test {
 namespace {
 
 template <class T>
-class Triangular3 : public testing::Test {};
+class UnpackedTriangular : public testing::Test {};
 using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
-TYPED_TEST_SUITE(Triangular3, Precisions);
+TYPED_TEST_SUITE(UnpackedTriangular, Precisions);
 
-TYPED_TEST(Triangular3, solves) {
+TYPED_TEST(UnpackedTriangular, solves) {
   using T = TypeParam;
   Random random;
   with_all_options([&](const Options& o) {
@@ -56,7 +55,7 @@ TEST(RecursiveSolve, divides_by_pivots_whose_reciprocal_is_not_normal) {
       (divide_by_pivot(ComplexDouble{d, 0}, ComplexDouble{d, d}) == ComplexDouble{.5, -.5}));
 }
 
-TYPED_TEST(Triangular3, solves_a_line_alike_among_others) {
+TYPED_TEST(UnpackedTriangular, solves_a_line_alike_among_others) {
   using T = TypeParam;
   Random random;
   for (const Side side : {Side::left, Side::right}) {
@@ -77,7 +76,7 @@ TYPED_TEST(Triangular3, solves_a_line_alike_among_others) {
   }
 }
 
-TYPED_TEST(Triangular3, solves_without_memory_and_says_so) {
+TYPED_TEST(UnpackedTriangular, solves_without_memory_and_says_so) {
   using T = TypeParam;
   Random random;
   const Options o{Side::left, Uplo::upper, Op::transpose, Diag::non_unit};
@@ -88,7 +87,7 @@ TYPED_TEST(Triangular3, solves_without_memory_and_says_so) {
   EXPECT_NE(warnings.find("TRSM"), std::string::npos);
 }
 
-TYPED_TEST(Triangular3, a_zero_alpha_clears_without_reading) {
+TYPED_TEST(UnpackedTriangular, a_zero_alpha_clears_without_reading) {
   using T = TypeParam;
   const Matrix<T> a(9, 9, 9);  // poisoned, like B
   const auto check = [&](auto clear) {
@@ -115,10 +114,11 @@ void trmm_from_packed(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t
                       const T* a, int64_t lda, T* b, int64_t ldb) {
   const int64_t order = side == Side::left ? m : n;
   const Array<T> ap = packed(uplo, order, a, lda);
-  trmm_packed(side, op, diag, m, n, alpha, PackedTriangle<const T>{ap.data(), order, uplo}, b, ldb);
+  trmm_unbuffered(side, op, diag, m, n, alpha, PackedTriangle<const T>{ap.data(), order, uplo}, b,
+                  ldb);
 }
 
-TYPED_TEST(Triangular3, multiplies) {
+TYPED_TEST(UnpackedTriangular, multiplies) {
   using T = TypeParam;
   Random random;
   with_all_options([&](const Options& o) {

@@ -1,4 +1,4 @@
-#include "blas/level3/trmm_packed.hpp"
+#include "blas/level3/packed_triangle.hpp"
 
 #include <algorithm>
 
@@ -105,8 +105,8 @@ struct PackedLeft {
 }  // namespace
 
 template <class T>
-void trmm_packed(Side side, Op op, Diag diag, int64_t m, int64_t n, T alpha,
-                 PackedTriangle<const T> a, T* b, int64_t ldb) {
+void trmm_unbuffered(Side side, Op op, Diag diag, int64_t m, int64_t n, T alpha,
+                     PackedTriangle<const T> a, T* b, int64_t ldb) {
   if (m < 1 || n < 1) return;
   if (side == Side::right || is_zero(alpha))
     return trmm_unpacked(side, op, diag, m, n, alpha, a, b, ldb);
@@ -139,10 +139,10 @@ void unpack_block(PackedTriangle<const T> a, Diag diag, int64_t row, int64_t row
   }
 }
 
-#define INSTANTIATE(p, T)                                                                       \
-  template void trmm_packed(Side, Op, Diag, int64_t, int64_t, T, PackedTriangle<const T>, T*,   \
-                            int64_t);                                                           \
-  template void unpack_block(PackedTriangle<const T>, Diag, int64_t, int64_t, int64_t, int64_t, \
+#define INSTANTIATE(p, T)                                                                         \
+  template void trmm_unbuffered(Side, Op, Diag, int64_t, int64_t, T, PackedTriangle<const T>, T*, \
+                                int64_t);                                                         \
+  template void unpack_block(PackedTriangle<const T>, Diag, int64_t, int64_t, int64_t, int64_t,   \
                              T*, int64_t);
 QEL_FOR_SD(INSTANTIATE)
 #undef INSTANTIATE

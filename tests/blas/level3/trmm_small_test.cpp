@@ -1,4 +1,4 @@
-#include "blas/level3/trmm_direct.hpp"
+#include "blas/level3/trmm_small.hpp"
 
 #include "tests/blas/level3/triangular.hpp"
 
@@ -6,30 +6,30 @@ namespace qel::test {
 namespace {
 
 template <class T>
-class DirectMultiply : public testing::Test {};
+class SmallProduct : public testing::Test {};
 using Precisions = testing::Types<float, double>;
-TYPED_TEST_SUITE(DirectMultiply, Precisions);
+TYPED_TEST_SUITE(SmallProduct, Precisions);
 
-TYPED_TEST(DirectMultiply, equals_the_definition) {
+TYPED_TEST(SmallProduct, equals_the_definition) {
   using T = TypeParam;
   Random random;
   with_all_options([&](const Options& o) {
     for (int64_t order = 1; order <= 10; ++order)
       for (const int64_t lines : {1, 3, 4, 6, 13})
         for (const T alpha : {T{1}, random.value<T>()})
-          check_multiply<T>(o, order, lines, alpha, trmm_direct<T>, random);
+          check_multiply<T>(o, order, lines, alpha, trmm_small<T>, random);
   });
 }
 
-TYPED_TEST(DirectMultiply, a_zero_alpha_clears_without_reading) {
+TYPED_TEST(SmallProduct, a_zero_alpha_clears_without_reading) {
   using T = TypeParam;
   const Matrix<T> a(9, 9, 9);
   Matrix<T> b(9, 5, 9);
-  trmm_direct(Side::left, Uplo::upper, Op::none, Diag::unit, 9, 5, -T{}, a.data(), 9, b.data(), 9);
+  trmm_small(Side::left, Uplo::upper, Op::none, Diag::unit, 9, 5, -T{}, a.data(), 9, b.data(), 9);
   for (const T& x : b.all) EXPECT_TRUE(same_bits(x, T{}));
 }
 
-// Row `row` of a direct multiply gets two terms: -1 and (1 + e) * (1 - e), which is 1 when it is
+// Row `row` of a product gets two terms: -1 and (1 + e) * (1 - e), which is 1 when it is
 // rounded before they meet and leaves -e * e when it is not.
 template <class T>
 bool meets_rounded(int order, Uplo uplo, Diag diag, int row, int term, int other, int column) {
@@ -39,12 +39,12 @@ bool meets_rounded(int order, Uplo uplo, Diag diag, int row, int term, int other
   for (T& x : b.all) x = 0;
   a(row, other) = 1, b(other, column) = -1;
   a(row, term) = 1 + e, b(term, column) = 1 - e;
-  trmm_direct(Side::left, uplo, Op::none, diag, order, 5, T{1}, a.data(), order, b.data(), order);
+  trmm_small(Side::left, uplo, Op::none, diag, order, 5, T{1}, a.data(), order, b.data(), order);
   EXPECT_TRUE(b(row, column) == 0 || b(row, column) == -e * e);
   return b(row, column) == 0;
 }
 
-TEST(DirectMultiplyOrder, rounds_some_terms_apart) {
+TEST(SmallProductOrder, rounds_some_terms_apart) {
   constexpr Uplo upper = Uplo::upper, lower = Uplo::lower;
   constexpr Diag unit = Diag::unit, full = Diag::non_unit;
   struct {

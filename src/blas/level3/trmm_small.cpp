@@ -1,4 +1,4 @@
-#include "blas/level3/trmm_direct.hpp"
+#include "blas/level3/trmm_small.hpp"
 
 #include <algorithm>
 #include <array>
@@ -190,8 +190,8 @@ void multiply_rest(Side side, int64_t order, int64_t lines, T* b, int64_t ldb,
 }  // namespace
 
 template <class T>
-void trmm_direct(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha, const T* a,
-                 int64_t lda, T* b, int64_t ldb) {
+void trmm_small(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha, const T* a,
+                int64_t lda, T* b, int64_t ldb) {
   if (m < 1 || n < 1) return;
   if (is_zero(alpha)) return scale(m, n, alpha, b, ldb);
   const bool left = side == Side::left, unit = diag == Diag::unit;
@@ -217,9 +217,9 @@ void trmm_direct(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T
                   [&](T* all, int64_t ld) { sweep(triangle, all, ld, lanes, whole, lines); });
 }
 
-#define INSTANTIATE(p, T)                                                                     \
-  template void trmm_direct(Side, Uplo, Op, Diag, int64_t, int64_t, T, const T*, int64_t, T*, \
-                            int64_t);
+#define INSTANTIATE(p, T)                                                                    \
+  template void trmm_small(Side, Uplo, Op, Diag, int64_t, int64_t, T, const T*, int64_t, T*, \
+                           int64_t);
 QEL_FOR_SD(INSTANTIATE)
 #undef INSTANTIATE
 
