@@ -53,18 +53,17 @@ template <class T>
   if (p != i) std::swap(x[i], x[p]);
 }
 
-// Calls work with a column of B; for a fixed order, with a copy that lives in registers. Elements
-// are copied one by one: a vector would wait for all the single ones written before it.
+// Calls work with a column of B; for a fixed order, with a copy that lives in registers.
 template <class T, class Order, class Work>
 [[gnu::always_inline]] inline void with_column(Order, T* b, Work work) {
   constexpr int64_t fixed = fixed_order<Order>;
   if constexpr (fixed > 0) {
     T x[fixed];
 #pragma GCC unroll 8
-    for (int64_t i = 0; i < fixed; ++i) x[i] = b[i];
+    for (int64_t i = 0; i < fixed; ++i) one_by_one(), x[i] = b[i];
     work(x);
 #pragma GCC unroll 8
-    for (int64_t i = 0; i < fixed; ++i) b[i] = x[i];
+    for (int64_t i = 0; i < fixed; ++i) one_by_one(), b[i] = x[i];
   } else {
     work(b);
   }
