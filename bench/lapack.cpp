@@ -3,6 +3,8 @@
 #include "bench/support.hpp"
 #include "kernel_api/lu.hpp"
 #include "lapack/lu.hpp"
+#include "lapack/lu_inverse.hpp"
+#include "lapack/lu_solve.hpp"
 
 namespace qel::bench {
 namespace {
@@ -45,32 +47,57 @@ void factors(benchmark::State& state, Factor factor) {
 LU(d, double)
 LU(z, ComplexDouble)
 
-void dgetrs(benchmark::State& state) {
-  const int64_t n = state.range(0), one = 1;
-  std::vector<double> a = sample<double>(n), b(n, 1);
+template <class Solve>
+void solutions(benchmark::State& state, Solve solve) {
+  const int64_t n = state.range(0);
+  std::vector<double> a = sample<double>(n), b(n);
   std::vector<int64_t> ipiv(n);
   int64_t info;
   qel_lapack_ps_avx2_dgetrf_small(&n, &n, a.data(), &n, ipiv.data(), &info);
   compute<double>(state, 2.0 * n * n, [&] {
     std::fill(b.begin(), b.end(), 1);
-    qel_lapack_ps_avx2_dgetrs_small("N", &n, &one, a.data(), &n, ipiv.data(), b.data(), &n, &info);
+    solve(n, a.data(), ipiv.data(), b.data());
   });
 }
-BENCHMARK(dgetrs)->Arg(4)->Arg(8)->Arg(32);
+void dgetrs(benchmark::State& state) {
+  solutions(state, [one = int64_t{1}](int64_t n, double* a, int64_t* ipiv, double* b) {
+    int64_t info;
+    qel_lapack_ps_avx2_dgetrs_small("N", &n, &one, a, &n, ipiv, b, &n, &info);
+  });
+}
+void dgetrs_loops(benchmark::State& state) {
+  solutions(state, [](int64_t n, double* a, int64_t* ipiv, double* b) {
+    lapack::solve(n, 1, a, n, ipiv, b, n);
+  });
+}
+BENCHMARK(dgetrs)->Arg(2)->Arg(4)->Arg(8)->Arg(32);
+BENCHMARK(dgetrs_loops)->Arg(2)->Arg(4)->Arg(8);
 
-void dgetri(benchmark::State& state) {
+template <class Invert>
+void inverses(benchmark::State& state, Invert invert) {
   const int64_t n = state.range(0);
   std::vector<double> work(n);
   compute<double>(
       state, 4.0 / 3 * n * n * n,
       [&, source = sample<double>(n), a = work, ipiv = std::vector<int64_t>(n)]() mutable {
-        int64_t info;
         a = source;
         for (int64_t i = 0; i < n; ++i) ipiv[i] = i + 1;
-        qel_lapack_ps_avx2_dgetri_small(&n, a.data(), &n, ipiv.data(), work.data(), &n, &info);
+        invert(n, a.data(), ipiv.data(), work.data());
       });
 }
-BENCHMARK(dgetri)->Arg(4)->Arg(8)->Arg(32);
+void dgetri(benchmark::State& state) {
+  inverses(state, [](int64_t n, double* a, int64_t* ipiv, double* work) {
+    int64_t info;
+    qel_lapack_ps_avx2_dgetri_small(&n, a, &n, ipiv, work, &n, &info);
+  });
+}
+void dgetri_loops(benchmark::State& state) {
+  inverses(state, [](int64_t n, double* a, int64_t* ipiv, double* work) {
+    lapack::invert<lapack::SeparateProducts<double>>(n, a, n, ipiv, work);
+  });
+}
+BENCHMARK(dgetri)->Arg(2)->Arg(4)->Arg(8)->Arg(32);
+BENCHMARK(dgetri_loops)->Arg(2)->Arg(4)->Arg(8);
 
 }  // namespace
 }  // namespace qel::bench

@@ -68,6 +68,10 @@ class Divisor<T> {
   Real<T> ratio_, inverse_;
 };
 
+// Keeps the compiler from joining single elements to vectors: reading one back has to wait for all
+// the neighbours that were written apart.
+[[gnu::always_inline]] inline void one_by_one() { asm(""); }
+
 // y -= factor * x: real products are fused, complex ones finished first. `in_registers` is for
 // loops of fixed length over local elements, which vector accesses would keep in memory.
 template <bool in_registers = false, class T>
@@ -78,7 +82,10 @@ template <bool in_registers = false, class T>
     for (; i + V::lanes <= n; i += V::lanes)
       store(y + i, add_product<true>(load<V>(y + i), splat<V>(-factor), load<V>(x + i)));
 #pragma GCC unroll 8
-  for (; i < n; ++i) y[i] = add_product<true>(y[i], -factor, x[i]);
+  for (; i < n; ++i) {
+    if constexpr (sizeof(T) == 4) one_by_one();
+    y[i] = add_product<true>(y[i], -factor, x[i]);
+  }
 }
 
 // Calls work with n, as a constant when it is one of the orders from `low` to `high`: the same code

@@ -13,11 +13,23 @@ using namespace qel::lapack;
 
 namespace {
 
+// Small real matrices are factored in a copy whose columns lie at known distances: so the compiler
+// sees that they do not overlap.
 template <class T>
 int64_t factor(int64_t m, int64_t n, T* a, int64_t lda, int64_t* ipiv) {
   if (m != n) return lu(m, n, a, lda, ipiv);
   int64_t info = 0;
-  with_order<2, 8>(n, [&](auto order) { info = lu(order, order, a, lda, ipiv); });
+  with_order<2, 8>(n, [&](auto order) {
+    constexpr int64_t fixed = fixed_order<decltype(order)>;
+    if constexpr (!Complex<T> && fixed > 4) {
+      T x[fixed * fixed];
+      for (int64_t k = 0; k < fixed; ++k) std::copy_n(a + k * lda, fixed, x + k * fixed);
+      info = lu(order, order, x, fixed, ipiv);
+      for (int64_t k = 0; k < fixed; ++k) std::copy_n(x + k * fixed, fixed, a + k * lda);
+    } else {
+      info = lu(order, order, a, lda, ipiv);
+    }
+  });
   return info;
 }
 
@@ -68,8 +80,10 @@ void invert_factors(int64_t n, T* a, int64_t lda, const int64_t* ipiv, T* work, 
   if (lwork != -1 && n != 0)
     with_order<1, 8>(n, [&](auto order) {
       constexpr int64_t fixed = fixed_order<decltype(order)>;
-      T multipliers[std::max<int64_t>(fixed, 1)];
-      *info = invert<Rounding>(order, a, lda, ipiv, fixed ? multipliers : work);
+      if constexpr (fixed > 0)
+        *info = invert_in_registers<Rounding, fixed>(a, lda, ipiv);
+      else
+        *info = invert<Rounding>(order, a, lda, ipiv, work);
     });
   *work = T{static_cast<Real<T>>(std::max<int64_t>(n, 1))};
 }

@@ -28,6 +28,8 @@ inline int64_t largest_row(int64_t j, int64_t m, const T* column) {
 // forms it in double.
 template <class T>
 [[gnu::always_inline]] inline void divide_column(int64_t n, T pivot, T* x, bool exactly) {
+  using V = Vec<T>;
+  if (n == 0) return;
   const Divisor<T> divisor(pivot, Tie::imaginary);
   if (!exactly && magnitude(pivot) > lamch<Real<T>>::safmin) {
     T factor;
@@ -37,7 +39,13 @@ template <class T>
     } else {
       factor = divisor.reciprocal();
     }
-    for (int64_t i = 0; i < n; ++i) x[i] = mul(factor, x[i]);
+    int64_t i = 0;
+    for (; i + V::lanes <= n; i += V::lanes) store(x + i, mul(splat<V>(factor), load<V>(x + i)));
+#pragma GCC unroll 8
+    for (; i < n; ++i) {
+      if constexpr (sizeof(T) == 4) one_by_one();
+      x[i] = mul(factor, x[i]);
+    }
   } else {
     for (int64_t i = 0; i < n; ++i) x[i] = divisor.quotient(x[i]);
   }
@@ -101,6 +109,7 @@ void lu_without_pivots(std::integral_constant<int64_t, n>, T* a, int64_t lda, in
   for (int64_t k = 0; k < n; ++k) {
 #pragma GCC unroll 5
     for (int64_t i = 0; i < n; ++i) {
+      one_by_one();
       const int64_t products = std::min(i, k);
       if (products == 1) {
         x[k][i] = add_product<true>(x[k][i], -x[0][i], x[k][0]);

@@ -12,13 +12,6 @@ namespace qel::lapack {
 // both parts of a complex reciprocal are quotients.
 template <class T>
 struct SeparateProducts {
-  static T product(T a, T b) {
-    if constexpr (Complex<T>)
-      return {rounded(a.re * b.re) - rounded(a.im * b.im),
-              rounded(a.re * b.im) + rounded(a.im * b.re)};
-    else
-      return a * b;
-  }
   static T reciprocal(T a) {
     if constexpr (Complex<T>) {
       if (__builtin_fabs(a.re) >= __builtin_fabs(a.im)) {
@@ -31,9 +24,26 @@ struct SeparateProducts {
       return 1 / a;
     }
   }
-  static T negated_product(T a, T b) { return product(a, -b); }
-  static T add(T sum, T a, T b) { return sum + product(a, b); }
-  static T subtract(T sum, T a, T b) { return sum + product(-a, b); }
+  template <class V>
+  static V product(V a, V b) {
+    if constexpr (Complex<T>)
+      return multiply_parts(real_parts(a), b) +
+             multiply_parts(-conj(imaginary_parts(a)), swap_parts(b));
+    else
+      return a * b;
+  }
+  template <class V>
+  static V negated_product(V a, V b) {
+    return product(a, -b);
+  }
+  template <class V>
+  static V add(V sum, V a, V b) {
+    return sum + product(a, b);
+  }
+  template <class V>
+  static V subtract(V sum, V a, V b) {
+    return sum + product(-a, b);
+  }
 };
 
 // Without pivots they are fused, in an order that differs between the complex precisions.
@@ -41,43 +51,55 @@ template <class T>
 struct FusedProducts {
   static constexpr bool single = std::same_as<Real<T>, float>;
   static T reciprocal(T a) { return Divisor<T>(a, Tie::real).reciprocal(); }
-  static T product(T a, T b) {
-    if constexpr (Complex<T>)
-      return {fma(b.re, a.re, -(b.im * a.im)), fma(b.im, a.re, b.re * a.im)};
-    else
-      return a * b;
+  template <class V>
+  static V product(V a, V b) {
+    return mul(a, b);
   }
-  static T negated_product(T a, T b) {
+  template <class V>
+  static V negated_product(V a, V b) {
     if constexpr (Complex<T>)
-      return {fma(a.im, b.im, -(a.re * b.re)), fma(-b.re, a.im, -(a.re * b.im))};
+      return fma(imaginary_parts(a), conj(swap_parts(b)), -multiply_parts(real_parts(a), b));
     else
       return a * -b;
   }
-  static T add(T sum, T a, T b) {
-    if constexpr (!Complex<T>)
+  template <class V>
+  static V add(V sum, V a, V b) {
+    if constexpr (!Complex<T>) {
       return fma(a, b, sum);
-    else if constexpr (single)
-      return {fma(-a.im, b.im, fma(a.re, b.re, sum.re)), fma(b.im, a.re, fma(b.re, a.im, sum.im))};
-    else
-      return {fma(a.re, b.re, sum.re) - rounded(b.im * a.im),
-              fma(a.im, b.re, b.im * a.re) + sum.im};
+    } else if constexpr (single) {
+      return fma(-conj(swap_parts(a)), imaginary_parts(b), fma(a, real_parts(b), sum));
+    } else {
+      const V crossed = multiply_parts(swap_parts(a), imaginary_parts(b));
+      return fma(a, real_parts(b), join_parts(sum, crossed)) + join_parts(-crossed, sum);
+    }
   }
-  static T subtract(T sum, T a, T b) {
-    if constexpr (!Complex<T>)
+  template <class V>
+  static V subtract(V sum, V a, V b) {
+    if constexpr (!Complex<T>) {
       return fma(-a, b, sum);
-    else if constexpr (single)
-      return {sum.re + fma(b.im, a.im, -(a.re * b.re)), sum.im + fma(-a.re, b.im, -(b.re * a.im))};
-    else
-      return {sum.re + (rounded(b.im * a.im) - rounded(b.re * a.re)),
-              sum.im - (rounded(b.im * a.re) + rounded(b.re * a.im))};
+    } else if constexpr (single) {
+      return sum + fma(conj(swap_parts(a)), imaginary_parts(b), -multiply_parts(a, real_parts(b)));
+    } else {
+      const V direct = multiply_parts(a, real_parts(b));
+      const V crossed = multiply_parts(swap_parts(a), imaginary_parts(b));
+      return join_parts(sum + (crossed - direct), sum - (crossed + direct));
+    }
   }
 };
 
+// ipiv is null when there were no exchanges.
+template <class T>
+inline void exchange_columns(int64_t n, T* a, int64_t lda, const int64_t* ipiv) {
+  if (!ipiv) return;
+  for (int64_t j = n - 2; j >= 0; --j)
+    if (const int64_t p = ipiv[j] - 1; p != j)
+      std::swap_ranges(a + j * lda, a + j * lda + n, a + p * lda);
+}
+
 // Returns info: the first column, counted from 1, whose pivot is zero; then A stays as it is.
-// `multipliers` holds n elements. ipiv is null when there were no exchanges.
-template <class Rounding, class T, class Order>
-[[gnu::always_inline]] inline int64_t invert(Order n, T* a, int64_t lda, const int64_t* ipiv,
-                                             T* multipliers) {
+// `multipliers` holds n elements.
+template <class Rounding, class T>
+int64_t invert(int64_t n, T* a, int64_t lda, const int64_t* ipiv, T* multipliers) {
   for (int64_t j = 0; j < n; ++j)
     if (is_zero(a[j * lda + j])) return j + 1;
   // inv(U), column by column from the left.
@@ -99,10 +121,54 @@ template <class Rounding, class T, class Order>
       for (int64_t i = 0; i < n; ++i)
         column[i] = Rounding::subtract(column[i], multipliers[k], a[k * lda + i]);
   }
-  if (ipiv)
-    for (int64_t j = n - 2; j >= 0; --j)
-      if (const int64_t p = ipiv[j] - 1; p != j)
-        std::swap_ranges(a + j * lda, a + j * lda + n, a + p * lda);
+  exchange_columns(n, a, lda, ipiv);
+  return 0;
+}
+
+// The same for a small order, with columns in registers: `parts` vectors each. What a step computes
+// beyond its rows is dropped.
+template <class Rounding, int n, class T>
+int64_t invert_in_registers(T* a, int64_t lda, const int64_t* ipiv) {
+  using V = Vec<T>;
+  constexpr int lanes = V::lanes, parts = (n + lanes - 1) / lanes;
+  for (int64_t j = 0; j < n; ++j)
+    if (is_zero(a[j * lda + j])) return j + 1;
+  const auto before = [](int row, int part) __attribute__((always_inline)) {
+    return detail::first_lanes<T, lanes>(row - part * lanes);
+  };
+  V x[n][parts];
+#pragma GCC unroll 8
+  for (int j = 0; j < n; ++j) {
+    const T* const column = a + j * lda;
+#pragma GCC unroll 4
+    for (int p = 0; p < parts; ++p)
+      x[j][p] = load_partial<V>(column + p * lanes, std::min(lanes, n - p * lanes));
+    const V inverse = splat<V>(Rounding::reciprocal(column[j]));
+#pragma GCC unroll 8
+    for (int k = 0; k < j; ++k) {
+      const V factor = splat<V>(x[j][k / lanes][k % lanes]);
+#pragma GCC unroll 4
+      for (int p = 0; p <= k / lanes; ++p)
+        x[j][p] = select(before(k, p), Rounding::add(x[j][p], factor, x[k][p]),
+                         select(before(k + 1, p), Rounding::product(factor, x[k][p]), x[j][p]));
+    }
+#pragma GCC unroll 4
+    for (int p = 0; p < parts; ++p)
+      x[j][p] = select(before(j, p), Rounding::negated_product(x[j][p], inverse),
+                       select(before(j + 1, p), inverse, V{}));
+  }
+#pragma GCC unroll 8
+  for (int j = n - 2; j >= 0; --j)
+#pragma GCC unroll 8
+    for (int k = j + 1; k < n; ++k)
+#pragma GCC unroll 4
+      for (int p = 0; p < parts; ++p)
+        x[j][p] = Rounding::subtract(x[j][p], splat<V>(a[j * lda + k]), x[k][p]);
+#pragma GCC unroll 8
+  for (int j = 0; j < n; ++j)
+#pragma GCC unroll 4
+    for (int p = 0; p < parts; ++p) store_partial(a + j * lda + p * lanes, x[j][p], n - p * lanes);
+  exchange_columns(n, a, lda, ipiv);
   return 0;
 }
 

@@ -20,43 +20,52 @@ constexpr int partial_sums(int64_t order) {
 }
 
 // b - sum of op(a[k]) * x[k]: whole groups are summed first, the rest is subtracted one by one.
-template <int partial, bool conjugated, class T>
+template <int partial, bool in_registers, bool conjugated, class T>
 [[gnu::always_inline]] inline T subtract_product(int64_t n, T b, const T* a, const T* x) {
-  constexpr int lanes = std::min<int>(partial, Vec<T>::lanes);
   const auto factor = [](auto v) { return conjugated ? conj(v) : v; };
-  int64_t k = 0;
-  if (partial > 1 && n >= partial) {
-    k = n / partial * partial;
-    b = b -
-        lane_sum<plan({partial / lanes, lanes, partial, fused})>(k, T{}, [&]<class V>(int64_t i) {
-          return Factors<V>{factor(load<V>(a + i)), load<V>(x + i)};
-        });
+  const int64_t whole = partial > 1 ? n / partial * partial : 0;
+  if (whole > 0) {
+    if constexpr (in_registers) {
+      T sums[partial] = {};
+#pragma GCC unroll 8
+      for (int64_t k = 0; k < whole; ++k)
+        sums[k % partial] = add_product<true>(sums[k % partial], factor(a[k]), x[k]);
+#pragma GCC unroll 4
+      for (int half = partial / 2; half > 0; half /= 2)
+#pragma GCC unroll 4
+        for (int l = 0; l < half; ++l) sums[l] = sums[l] + sums[l + half];
+      b = b - sums[0];
+    } else {
+      constexpr int lanes = std::min<int>(partial, Vec<T>::lanes);
+      b = b - lane_sum<plan({partial / lanes, lanes, partial, fused})>(
+                  whole, T{}, [&]<class V>(int64_t i) {
+                    return Factors<V>{factor(load<V>(a + i)), load<V>(x + i)};
+                  });
+    }
   }
 #pragma GCC unroll 8
-  for (; k < n; ++k) b = add_product<true>(b, -factor(a[k]), x[k]);
+  for (int64_t k = whole; k < n; ++k) b = add_product<true>(b, -factor(a[k]), x[k]);
   return b;
 }
 
 template <class T>
-inline void exchange_rows(int64_t i, int64_t p, int64_t columns, T* b, int64_t ldb) {
-  if (p != i)
-    for (int64_t j = 0; j < columns; ++j) std::swap(b[j * ldb + i], b[j * ldb + p]);
+[[gnu::always_inline]] inline void exchange(int64_t i, int64_t p, T* x) {
+  if (p != i) std::swap(x[i], x[p]);
 }
 
-// Calls work with each column of B; for a fixed order, with a copy that can live in registers.
+// Calls work with a column of B; for a fixed order, with a copy that lives in registers.
 template <class T, class Order, class Work>
-[[gnu::always_inline]] inline void for_columns(Order, int64_t columns, T* b, int64_t ldb,
-                                               Work work) {
+[[gnu::always_inline]] inline void with_column(Order, T* b, Work work) {
   constexpr int64_t fixed = fixed_order<Order>;
-  for (int64_t j = 0; j < columns; ++j, b += ldb) {
-    if constexpr (fixed > 0) {
-      T x[fixed];
-      std::copy_n(b, fixed, x);
-      work(x);
-      std::copy_n(x, fixed, b);
-    } else {
-      work(b);
-    }
+  if constexpr (fixed > 0) {
+    T x[fixed];
+#pragma GCC unroll 8
+    for (int64_t i = 0; i < fixed; ++i) one_by_one(), x[i] = b[i];
+    work(x);
+#pragma GCC unroll 8
+    for (int64_t i = 0; i < fixed; ++i) one_by_one(), b[i] = x[i];
+  } else {
+    work(b);
   }
 }
 
@@ -66,41 +75,49 @@ void solve(Order order, int64_t columns, const T* a, int64_t lda, const int64_t*
            int64_t ldb) {
   constexpr bool in_registers = fixed_order < Order >> 0;
   const int64_t n = order;
-  for (int64_t i = 0; i < n; ++i) exchange_rows(i, ipiv[i] - 1, columns, b, ldb);
-  for_columns(
-      order, columns, b, ldb, [=](T * x) __attribute__((always_inline)) {
+  for (int64_t j = 0; j < columns; ++j, b += ldb) {
 #pragma GCC unroll 8
-        for (int64_t k = 0; k < n; ++k)
-          subtract_scaled<in_registers>(n - k - 1, x[k], a + k * lda + k + 1, x + k + 1);
+    for (int64_t i = 0; i < n; ++i) exchange(i, ipiv[i] - 1, b);
+    with_column(
+        order, b, [=](T * x) __attribute__((always_inline)) {
 #pragma GCC unroll 8
-        for (int64_t k = n - 1; k >= 0; --k) {
-          x[k] = Divisor<T>(a[k * lda + k], Tie::imaginary).quotient(x[k]);
-          subtract_scaled<in_registers>(k, x[k], a + k * lda, x);
-        }
-      });
+          for (int64_t k = 0; k < n; ++k)
+            subtract_scaled<in_registers>(n - k - 1, x[k], a + k * lda + k + 1, x + k + 1);
+#pragma GCC unroll 8
+          for (int64_t k = n - 1; k >= 0; --k) {
+            x[k] = Divisor<T>(a[k * lda + k], Tie::imaginary).quotient(x[k]);
+            subtract_scaled<in_registers>(k, x[k], a + k * lda, x);
+          }
+        });
+  }
 }
 
 // B = inv(A^T) * B, or inv(A^H) * B.
 template <bool conjugated, class T, class Order>
 void solve_transposed(Order order, int64_t columns, const T* a, int64_t lda, const int64_t* ipiv,
                       T* b, int64_t ldb) {
+  constexpr bool in_registers = fixed_order < Order >> 0;
   constexpr int partial = partial_sums<T>(fixed_order<Order>);
   const int64_t n = order;
-  for_columns(
-      order, columns, b, ldb, [=](T * x) __attribute__((always_inline)) {
+  for (int64_t j = 0; j < columns; ++j, b += ldb) {
+    with_column(
+        order, b, [=](T * x) __attribute__((always_inline)) {
 #pragma GCC unroll 8
-        for (int64_t i = 0; i < n; ++i) {
-          const T* const u = a + i * lda;
-          const T pivot = conjugated ? conj(u[i]) : u[i];
-          x[i] = Divisor<T>(pivot, Tie::imaginary)
-                     .quotient(subtract_product<partial, conjugated>(i, x[i], u, x));
-        }
+          for (int64_t i = 0; i < n; ++i) {
+            const T* const u = a + i * lda;
+            const T pivot = conjugated ? conj(u[i]) : u[i];
+            x[i] =
+                Divisor<T>(pivot, Tie::imaginary)
+                    .quotient(subtract_product<partial, in_registers, conjugated>(i, x[i], u, x));
+          }
 #pragma GCC unroll 8
-        for (int64_t i = n - 1; i >= 0; --i)
-          x[i] = subtract_product<partial, conjugated>(n - i - 1, x[i], a + i * lda + i + 1,
-                                                       x + i + 1);
-      });
-  for (int64_t i = n - 1; i >= 0; --i) exchange_rows(i, ipiv[i] - 1, columns, b, ldb);
+          for (int64_t i = n - 1; i >= 0; --i)
+            x[i] = subtract_product<partial, in_registers, conjugated>(
+                n - i - 1, x[i], a + i * lda + i + 1, x + i + 1);
+        });
+#pragma GCC unroll 8
+    for (int64_t i = n - 1; i >= 0; --i) exchange(i, ipiv[i] - 1, b);
+  }
 }
 
 }  // namespace qel::lapack
