@@ -17,9 +17,10 @@ constexpr SumPlan general_sum() {
 
 // Rows first to last by themselves: each sum gives one element of y.
 template <class T, class Int, class Sum>
-inline void for_rows(Int first, Int last, T alpha, T beta, T* y, Sum sum) {
+inline void for_rows(Int first, Int last, T alpha, T beta, const Csr<T, Int>& a, T* y, Sum sum) {
   const bool overwrite = is_zero(beta);
   for (int64_t r = int64_t{first} - 1; r < last; ++r) {
+    fetch_behind(a[r]);
     const T product = scaled(sum(r), alpha);
     y[r] = overwrite ? product : add_product<true>(product, beta, y[r]);
   }
@@ -28,7 +29,7 @@ inline void for_rows(Int first, Int last, T alpha, T beta, T* y, Sum sum) {
 template <class T, class Int, bool conjugated>
 [[gnu::noinline, gnu::noclone]] void gather_rows(Int first, Int last, T alpha, const Csr<T, Int>& a,
                                                  const T* x, T* y, T beta) {
-  for_rows(first, last, alpha, beta, y, [&](int64_t r) {
+  for_rows(first, last, alpha, beta, a, y, [&](int64_t r) {
     return row_sum<general_sum<T, Int, conjugated>(), conjugated>(a[r], x);
   });
 }
@@ -53,9 +54,9 @@ double short_row_sum(const Row<double, int32_t>& row, const double* x) {
 void gather_rows_of_double(int32_t first, int32_t last, int32_t m, double alpha,
                            const Csr<double, int32_t>& a, const double* x, double* y, double beta) {
   if (m >= 11 && a.end[m - 1] / m >= 11)
-    for_rows(first, last, alpha, beta, y, [&](int64_t r) { return long_row_sum(a[r], x); });
+    for_rows(first, last, alpha, beta, a, y, [&](int64_t r) { return long_row_sum(a[r], x); });
   else
-    for_rows(first, last, alpha, beta, y, [&](int64_t r) { return short_row_sum(a[r], x); });
+    for_rows(first, last, alpha, beta, a, y, [&](int64_t r) { return short_row_sum(a[r], x); });
 }
 
 template <bool conjugated, class T, class Int>
@@ -81,6 +82,7 @@ template <class T, class Int, bool conjugated>
   const int step = !Complex<T> || average < 6 ? 1 : average < 30 ? 2 : 4;
   for (int64_t r = int64_t{first} - 1; r < last; ++r) {
     const Row<T, Int> row = a[r];
+    fetch_behind(row);
     const T factor = scaled(x[r], alpha);
     const int64_t whole = row.count - row.count % step;
     add_multiple<conjugated>(row, 0, whole, factor, step == 4, y);

@@ -27,6 +27,7 @@ template <class T, class Int, bool conjugated>
                                                      const T* x, T* y) {
   for (int64_t r = int64_t{first} - 1; r < last; ++r) {
     const Row<T, Int> row = a[r];
+    fetch_behind(row);
     const Int own = r + mirror.base;
     const Side<Int> triangle(mirror.upper, own, false);
     const T factor = scaled(x[own], alpha);
@@ -67,6 +68,7 @@ template <class T, class Int, bool conjugated, SumPlan order>
   const bool unit = mirror.diagonal == Diagonal::unit;
   for (int64_t r = int64_t{first} - 1; r < last; ++r) {
     const Row<T, Int> row = a[r];
+    fetch_behind(row);
     const Int own = r + mirror.base;
     const Side<Int> counted(mirror.upper, own, mirror.diagonal == Diagonal::stored);
     y[own] = add_scaled(y[own], row_sum<order, conjugated>(row, x, counted), alpha);

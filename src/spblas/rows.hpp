@@ -29,6 +29,22 @@ struct Csr {
   }
 };
 
+// Fetches the entries behind a long row into the first cache. The processor brings them nearer by
+// itself; behind short rows, where it has less to do between them, that is enough. Inline always: the
+// compiler drops calls that do nothing but prefetch.
+template <class T, class Int>
+[[gnu::always_inline]] inline void fetch_behind(const Row<T, Int>& row) {
+  constexpr int64_t ahead = 1536, line = 64;
+  if (row.count < 32) return;
+  const auto fetch = [&](const auto* entries) __attribute__((always_inline)) {
+    const char* const p = reinterpret_cast<const char*>(entries) + ahead;
+    for (int64_t i = 0; i < row.count * int64_t{sizeof *entries}; i += line)
+      __builtin_prefetch(p + i);
+  };
+  fetch(row.value);
+  fetch(row.column);
+}
+
 // The columns on the stored side of the diagonal of a row, with or without the diagonal. One
 // comparison serves both triangles.
 template <class Int>
