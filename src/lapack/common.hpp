@@ -2,7 +2,6 @@
 
 // What the LAPACK kernels share.
 
-#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <utility>
@@ -115,13 +114,11 @@ struct Columns {
 // sqrt(x^2 + y^2) with no square out of range; NaN if either is.
 template <bool fused = true, std::floating_point R>
 inline R lapy2(R x, R y) {
-  if (x != x) return x;
-  if (y != y) return y;
   x = __builtin_fabs(x), y = __builtin_fabs(y);
-  if (x < y) std::swap(x, y);
-  if (y == 0) return x;
-  const R ratio = y / x;
-  return x * std::sqrt(fused ? fma(ratio, ratio, R{1}) : 1 + ratio * ratio);
+  const R large = x > y ? x : y, small = x > y ? y : x;
+  if (small == 0) return large;
+  const R ratio = small / large;
+  return large * std::sqrt(fused ? fma(ratio, ratio, R{1}) : 1 + ratio * ratio);
 }
 
 // The two-norm of n numbers in their order, relative to the largest one so far.
@@ -171,6 +168,14 @@ inline Real<T> real_part(T x) {
 }
 
 template <class T>
+inline Real<T> imaginary_part(T x) {
+  if constexpr (Complex<T>)
+    return x.im;
+  else
+    return 0;
+}
+
+template <class T>
 inline T scaled_by(T x, Real<T> factor) {
   if constexpr (Complex<T>)
     return {x.re * factor, x.im * factor};
@@ -194,7 +199,9 @@ template <class T, class Length>
 inline T make_reflector(T& alpha, int64_t n, T* x, const Length& length, bool divide = false) {
   using R = Real<T>;
   constexpr R floor = lamch<R>::safmin / lamch<R>::eps;
-  if (alpha == T{real_part(alpha)} && std::all_of(x, x + n, is_zero<T>)) return T{};
+  int64_t zeros = 0;
+  while (zeros < n && is_zero(x[zeros])) ++zeros;
+  if (zeros == n && imaginary_part(alpha) == 0) return T{};
   R beta = length(), unit = 1;
   if (beta < floor) {  // one step is enough: no square of the floor is a number
     for (int64_t i = 0; i < n; ++i) x[i] = scaled_by(x[i], 1 / floor);
@@ -202,7 +209,7 @@ inline T make_reflector(T& alpha, int64_t n, T* x, const Length& length, bool di
     beta = length();
     unit = floor;
   }
-  if (!(real_part(alpha) < 0)) beta = -beta;
+  beta = std::copysign(beta, real_part(alpha) < 0 ? R{1} : R{-1});
   T tau;
   if constexpr (Complex<T>) {
     const R inverse = 1 / beta;

@@ -147,12 +147,12 @@ class JacobiSvd {
     }
     const PairRotation<R> r(real_part(at(p, p)), real_part(at(p, q)), real_part(at(q, p)),
                             real_part(at(q, q)));
-    const auto left = [&]<class V>(V& x, V& y) {
+    const auto left = [=]<class V>(V& x, V& y) {
       const V c = splat_parts<V, T>(r.left_c), s = splat_parts<V, T>(r.left_s), was = x;
       x = fma(y, s, multiply_parts(was, c));
       y = fma(c, y, -multiply_parts(was, s));
     };
-    const auto right = [&]<class V>(V& x, V& y) {
+    const auto right = [=]<class V>(V& x, V& y) {
       const V c = splat_parts<V, T>(r.right_c), s = splat_parts<V, T>(r.right_s), was = x;
       x = fma(was, c, -multiply_parts(y, s));
       y = fma(c, y, multiply_parts(was, s));

@@ -71,7 +71,7 @@ struct Sweep {
   template <Rounding rounding, class V, int vectors>
   void columns(int64_t j) const {
     constexpr int width = lanes<V>;
-    const Sweep own = *this;  // which no store can change
+    const Sweep own = *this;  // no store can change it: it stays in registers
     T* const first = a + j * lda;
     const int64_t from = keeps_x ? 0 : rotations;
     const int64_t to = changes_row ? rotations - from : from;

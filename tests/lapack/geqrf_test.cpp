@@ -109,6 +109,9 @@ TYPED_TEST(Qr, known_factors) {
     call(geqrf<T>, n, n, f.data(), n, t.data(), w.data(), n, &info);
     EXPECT_TRUE(std::isnan(std::real(wide(f(0, 0)))));
   }
+  T alone{nan};  // has nothing below it
+  call(geqrf<T>, 1, 1, &alone, 1, +tau, +work, 1, &info);
+  EXPECT_TRUE(tau[0] == T{});
 }
 
 TYPED_TEST(Qr, sizes_decide_what_is_written) {
