@@ -172,6 +172,10 @@ template <class T, bool solve>
 int32_t triangular_driver(GemmOpDesc<T>* op, const GemmMatDesc* a, const GemmMatDesc* b,
                           const GemmMatDesc*, gemm_bufs* given, const kernel_info<T>* info) {
   if (b->rows < 1 || b->cols < 1) return 0;
+  if (is_zero(op->alpha)) {
+    info->scale(b, &op->alpha);
+    return 0;
+  }
   if (solve && op->diag && has_poor_pivot<T>(*a)) {
     solve_by_division(*op, *a, *b);
     return 0;
@@ -180,7 +184,6 @@ int32_t triangular_driver(GemmOpDesc<T>* op, const GemmMatDesc* a, const GemmMat
   const Panels panels(given ? *given : plan_buffers<T, solve>(side == Side::left, *a, *b));
   if (!core::usable(panels.bufs.raw, info->name)) return info->fallback(op, a, b, nullptr);
   if (!is_one(op->alpha)) info->scale(b, &op->alpha);
-  if (is_zero(op->alpha)) return 0;
   op->alpha = T{1};
 
   TriangularLoops<T, solve> loops{*a, *b, *info, panels.bufs, is_forward(side, is_lower(*a))};

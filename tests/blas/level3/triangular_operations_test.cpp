@@ -250,11 +250,10 @@ TYPED_TEST(TriangularOperations, get_by_without_memory_and_warn_once) {
 
 TYPED_TEST(TriangularOperations, clear_b_for_a_zero_alpha) {
   using T = TypeParam;
-  const Matrix<T> a(91, 91, 91);
   for (const auto operation : {call_trmm<T>, call_trsm<T>}) {
     Matrix<T> b(91, 3, 92);
-    operation(Side::left, Uplo::lower, Op::none, Diag::unit, 91, 3, T{}, a.data(), 91, b.data(),
-              92);
+    const T* const a = nullptr;  // not read
+    operation(Side::left, Uplo::lower, Op::none, Diag::non_unit, 91, 3, T{}, a, 91, b.data(), 92);
     for (int64_t j = 0; j < 3; ++j)
       for (int64_t i = 0; i < 91; ++i) EXPECT_TRUE(same_bits(b(i, j), T{}));
     EXPECT_TRUE(b.gaps_intact());
