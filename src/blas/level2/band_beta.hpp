@@ -38,8 +38,10 @@ template <class T, class Y>
 void apply_band_beta(int64_t n, T beta, Y y) {
   if (is_one(beta)) return;
   if (is_zero(beta)) return in_rows(y, 0, n, [&]<class V>(int64_t i) { store(&y[i], V{}); });
-  if constexpr (!std::is_pointer_v<Y>)
+  if constexpr (!std::is_pointer_v<Y>) {
     if (y.inc == 0) return void(y[0] = detail::repeatedly_scaled(n, beta, y[0]));
+    if (y.inc == 1) return apply_band_beta(n, beta, y.first);
+  }
   const int64_t led = std::is_pointer_v<Y> && std::same_as<T, ComplexFloat> ? n / 8 * 8 : 0;
   in_rows(y, 0, led, [&]<class V>(int64_t i) { store(&y[i], mul(splat<V>(beta), rows<V>(y, i))); });
   in_rows(y, led, n, [&]<class V>(int64_t i) { store(&y[i], mul(rows<V>(y, i), splat<V>(beta))); });

@@ -40,9 +40,9 @@ struct Span {
 template <Part part, bool adjacent>
 Span led_by_t(const GeneralBand<ComplexFloat>& band, int64_t j, int64_t first, int64_t last) {
   const auto [at, begin, end] = band(j);
-  if (adjacent) {  // in pairs, all but the rows that only one column has
-    if ((j - first) % 2) return {begin, band(j - 1).end == end ? end : end - 1};
-    return {part == Part::leading || j + 1 == last ? begin : begin + 1, end};
+  if (adjacent) {  // all but the row that only the left column of a pair has
+    const bool left = (j - first) % 2 == 0 && j + 1 < last;
+    return {part != Part::leading && left ? begin + 1 : begin, end};
   }
   if (part == Part::whole) return {begin, begin + (end - begin) / 2 * 2};
   return {begin + (end - begin) / 4 * 4, end};

@@ -55,8 +55,8 @@ template <std::floating_point T>
 #define SYMMETRIC(p, T)                                               \
   PACKED_RANK1(p##spr, T, qel::syr(a, {0, *n}, *n, *alpha, x, *incx)) \
   PACKED_RANK2(p##spr2, T, qel::spr2(a, *alpha, x, *incx, y, *incy))
-#define HERMITIAN(p, T)                                                  \
-  PACKED_RANK1(p##hpr, T, qel::her(a, *n, *alpha, x, *incx, *incx == 1)) \
+#define HERMITIAN(p, T)                                      \
+  PACKED_RANK1(p##hpr, T, qel::her(a, *n, *alpha, x, *incx)) \
   PACKED_RANK2(p##hpr2, T, qel::her2(a, *n, *alpha, x, *incx, y, *incy))
 QEL_FOR_SD(SYMMETRIC)
 QEL_FOR_CZ(HERMITIAN)

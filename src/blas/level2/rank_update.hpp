@@ -158,8 +158,15 @@ inline void add_multiples(int64_t m, Strided<const T> x, Range columns, const Fi
   });
 }
 
-// A := alpha * x * y' + A, with y or its conjugate. Only double precision adds multiples by zero,
-// and with them the infinities of x.
+// Whether the multiples of a vector by t are left out, as axpy does it: double precision adds those
+// by zero, and with them infinities; so do complex updates beside a strided vector.
+template <class T>
+constexpr bool is_left_out(T t, int64_t inc) {
+  return !std::same_as<T, double> && (!Complex<T> || inc == 1) && is_zero(t);
+}
+
+// A := alpha * x * y' + A, with y or its conjugate. A zero in y leaves its column alone in all
+// precisions but double.
 template <class T>
 [[gnu::flatten]] void ger(int64_t m, int64_t n, T alpha, const T* x, int64_t incx, const T* y,
                           int64_t incy, T* a, int64_t lda, bool conjugated = false) {
@@ -167,7 +174,7 @@ template <class T>
   const auto ys = strided(y, n, incy);
   add_multiples(m, strided(x, m, incx), {0, n}, [=](int64_t j) {
     const T t = conjugated ? scaled(alpha, conj(ys[j])) : mul(ys[j], alpha);
-    const bool skipped = !std::same_as<T, double> && (is_zero(ys[j]) || is_zero(t));
+    const bool skipped = (!std::same_as<T, double> && is_zero(ys[j])) || is_left_out(t, incx);
     return Target<T, 1>{a + j * lda, {0, skipped ? 0 : m}, {t}};
   });
 }
@@ -233,15 +240,15 @@ constexpr Range off_diagonal(const Column<T>& column, int64_t j) {
 }
 
 // A := alpha * x * conj(x)' + A. The diagonal is left without imaginary parts, also beside a zero
-// in x, which leaves the rest of its column alone; so does a multiple that underflows, if told to.
+// in x, which leaves the rest of its column alone.
 template <Complex T, class Triangle>
 [[gnu::flatten]] void her(const Triangle& column, int64_t n, Real<T> alpha, const T* x,
-                          int64_t incx, bool skip_underflow = true) {
+                          int64_t incx) {
   if (is_zero(alpha)) return;
   const auto xs = strided(x, n, incx);
   const auto target = [=](int64_t j) {
     const T t{alpha * xs[j].re, alpha * -xs[j].im};
-    const bool skipped = is_zero(xs[j]) || (skip_underflow && is_zero(t));
+    const bool skipped = is_zero(xs[j]) || is_left_out(t, incx);
     return Target<T, 1>{column(j).at, skipped ? Range{} : off_diagonal(column(j), j), {t}};
   };
   for (int64_t j = 0; j < n; ++j) {

@@ -29,10 +29,8 @@ inline void with_count(int64_t count, const Body& body) {
 // y += alpha * A * t for m rows of C columns, or y := that; sum[c] += a(i, c) * x_i lane by lane. y
 // takes four columns at a time.
 template <int C, class T>
-inline void add_symmetric_rows(int64_t m, T alpha, const T* a,
-                                                              int64_t lda, const T (&t)[C],
-                                                              const T* x, T* y, bool overwrite,
-                                                              Vec<T> (&sum)[C]) {
+inline void add_symmetric_rows(int64_t m, T alpha, const T* a, int64_t lda, const T (&t)[C],
+                               const T* x, T* y, bool overwrite, Vec<T> (&sum)[C]) {
   using V = Vec<T>;
   constexpr int width = std::min(C, 4);
   sum_in_lanes(m, sum, [=](int64_t i, auto& sum, int64_t count) {

@@ -3,9 +3,9 @@
 // x := the solution of op(A) * y = x for a triangular matrix. A zero on the diagonal divides like
 // any other number.
 
+#include "base/divided.hpp"
 #include "blas/level2/column_sums.hpp"
 #include "blas/level2/diagonal.hpp"
-#include "base/divided.hpp"
 #include "core_api/blas.hpp"
 
 namespace qel {

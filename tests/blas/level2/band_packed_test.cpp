@@ -350,6 +350,33 @@ TEST(BandPackedOrder, single_terms_are_fused_or_rounded_as_stated) {
   EXPECT_EQ(first_of_block(d, 1), -d * d);
 }
 
+// (1 + e)(1 - e) - 1 in the imaginary part of a product, where the first factor is fused last.
+TEST(BandPackedOrder, only_the_top_row_of_a_complex_column_pair_is_led_by_the_matrix) {
+  using T = ComplexFloat;
+  const float e = 0x1p-13f;
+  const int64_t n = 4, k = 1, ld = 3, one = 1;
+  const T alpha{1, 0}, zero{};
+  const std::vector<T> a(n * ld, T{1 - e, -1});
+  for (int64_t column : {1, 2}) {
+    std::vector<T> x(n), y(n);
+    x[column] = {1, 1 + e};
+    Api<T>::gbmv("N", &n, &n, &k, &k, &alpha, a.data(), &ld, x.data(), &one, &zero, y.data(), &one);
+    for (int64_t i = 0; i < n; ++i) EXPECT_EQ(y[i].im, i == 0 && column == 1 ? -e * e : 0) << i;
+  }
+}
+
+TEST(BandPackedOrder, beta_leads_whole_rounds_of_an_adjacent_y) {
+  using T = ComplexFloat;
+  const float e = 0x1p-13f;
+  const int64_t n = 9, one = 1;
+  const T alpha{}, beta{1, 1 + e};
+  for (int64_t incx : {1, 2}) {
+    std::vector<T> y(n, T{1 - e, -1});
+    Api<T>::packed_mv("U", &n, &alpha, nullptr, nullptr, &incx, &beta, y.data(), &one);
+    for (int64_t i = 0; i < n; ++i) EXPECT_EQ(y[i].im, i < 8 ? 0 : -e * e) << i;
+  }
+}
+
 TEST(BandPackedOrder, whole_blocks_of_a_strided_update_take_y_first) {
   const int64_t n = 9, two = 2;
   const double alpha = 1, large = 0x1p53;

@@ -209,6 +209,28 @@ TYPED_TEST(RankUpdates, skip_zeros_and_clear_the_diagonal) {
   EXPECT_EQ(a[1] == T{3}, !spreads);
 }
 
+// Where the product of alpha and an element vanishes, a multiple by zero meets the infinity in x
+// unless it is left out.
+TYPED_TEST(RankUpdates, of_vanishing_multiples) {
+  using T = TypeParam;
+  const auto tiny = std::numeric_limits<Real<T>>::denorm_min();
+  const Real<T> quarter = 0.25;
+  const T alpha{quarter}, y{tiny};
+  const int64_t one = 1, two = 2;
+  const char lower = 'L';
+  for (int64_t inc : {1, 2}) {
+    T x[3] = {T{tiny}};
+    x[inc] = T{std::numeric_limits<Real<T>>::infinity()};
+    Array<T> a(4, T{3});
+    Api<T>::ger(&one, &one, &alpha, x + inc, &inc, &y, &one, a.data(), &one);
+    const bool adds_zeros = Complex<T> && inc == 2;
+    const bool spreads = std::same_as<T, double> || adds_zeros;
+    EXPECT_EQ(a[0] == T{3}, !spreads) << inc;
+    Api<T>::rank1(&lower, &two, &quarter, x, &inc, a.data(), &two);
+    EXPECT_EQ(a[1] == T{3}, Complex<T> && !adds_zeros) << inc;
+  }
+}
+
 // With 1 in A and terms of 2^53 and -2^53 the 1 is lost if the term of x comes first.
 TEST(SymmetricRank2Order, is_kept_at_every_address) {
   const struct {
