@@ -37,6 +37,10 @@ class Divisor {
   Divisor(T p, Tie) : p_(p) {}
   T reciprocal() const { return 1 / p_; }
   T quotient(T x) const { return x / p_; }
+  template <int N>
+  Vec<T, N> quotient(Vec<T, N> x) const {
+    return x / splat<Vec<T, N>>(p_);
+  }
 
  private:
   T p_;
@@ -60,6 +64,14 @@ class Divisor<T> {
       return {(rounded(x.re * ratio_) + x.im) * inverse_,
               (rounded(x.im * ratio_) - x.re) * inverse_};
     return {(x.re + rounded(x.im * ratio_)) * inverse_, (x.im - rounded(x.re * ratio_)) * inverse_};
+  }
+  template <int N>
+  Vec<T, N> quotient(Vec<T, N> x) const {
+    using V = Vec<T, N>;
+    const V ratio = splat<V>(T{ratio_, ratio_}), crossed = conj(swap_parts(x));
+    return multiply_parts(
+        by_imaginary_ ? multiply_parts(x, ratio) + crossed : x + multiply_parts(crossed, ratio),
+        splat<V>(T{inverse_, inverse_}));
   }
 
  private:

@@ -40,9 +40,12 @@ void factor_without_pivots(int64_t m, int64_t n, T* a, int64_t lda, int64_t& inf
   else if (m != n)
     lu_without_pivots(m, n, a, lda, info);
   else
-    with_order<2, 5>(n, [&](auto order) {
-      if constexpr (fixed_order < decltype(order) >> 0)
+    with_order<2, 8>(n, [&](auto order) {
+      constexpr int64_t fixed = fixed_order<decltype(order)>;
+      if constexpr (0 < fixed && fixed <= 5)
         lu_without_pivots(order, a, lda, info);
+      else if constexpr (fixed > 0 && sizeof(T) <= 8)  // else the registers do not hold it
+        lu_small<fixed>(a, lda, info);
       else
         lu_without_pivots(n, n, a, lda, info);
     });
@@ -81,7 +84,7 @@ void invert_factors(int64_t n, T* a, int64_t lda, const int64_t* ipiv, T* work, 
     with_order<1, 8>(n, [&](auto order) {
       constexpr int64_t fixed = fixed_order<decltype(order)>;
       if constexpr (fixed > 0)
-        *info = invert_in_registers<Rounding, fixed>(a, lda, ipiv);
+        *info = invert_small<Rounding, fixed>(a, lda, ipiv);
       else
         *info = invert<Rounding>(order, a, lda, ipiv, work);
     });

@@ -7,7 +7,7 @@
 #include <cmath>
 
 #include "base/divided.hpp"
-#include "lapack/common.hpp"
+#include "lapack/small_square.hpp"
 
 namespace qel::lapack {
 
@@ -124,6 +124,31 @@ void lu_without_pivots(std::integral_constant<int64_t, n>, T* a, int64_t lda, in
   }
   for (int64_t k = 0; k < n; ++k)
     for (int64_t i = 0; i < n; ++i) a[k * lda + i] = x[k][i];
+}
+
+// The same for larger ones, where the order of the loops above holds.
+template <int n, class T>
+void lu_small(T* a, int64_t lda, int64_t& info) {
+  using Square = SmallSquare<T, n>;
+  using V = typename Square::V;
+  Square x(a, lda);
+#pragma GCC unroll 8
+  for (int j = 0; j < n; ++j) {
+    const T pivot = x(j, j);
+    const Divisor<T> divisor(pivot, Tie::real);
+    if (is_zero(pivot) && info == 0) info = j + 1;
+#pragma GCC unroll 4
+    for (int p = j / Square::lanes; p < Square::parts; ++p) {
+      const auto done = x.before(j + 1, p);
+      V below = select(done, V{}, x[j][p]);
+      if (!is_zero(pivot)) below = divisor.quotient(below);
+      x[j][p] = select(done, x[j][p], below);
+#pragma GCC unroll 8
+      for (int k = j + 1; k < n; ++k)
+        x[k][p] = select(done, x[k][p], add_product<true>(x[k][p], splat<V>(-x(j, k)), below));
+    }
+  }
+  x.store_to(a, lda);
 }
 
 // A = P * L * U * Q with the largest element that is left as pivot, the last one in the order of

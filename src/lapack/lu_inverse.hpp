@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "lapack/common.hpp"
+#include "lapack/small_square.hpp"
 
 namespace qel::lapack {
 
@@ -125,37 +125,30 @@ int64_t invert(int64_t n, T* a, int64_t lda, const int64_t* ipiv, T* multipliers
   return 0;
 }
 
-// The same for a small order, with columns in registers: `parts` vectors each. What a step computes
-// beyond its rows is dropped.
+// The same for a small order.
 template <class Rounding, int n, class T>
-int64_t invert_in_registers(T* a, int64_t lda, const int64_t* ipiv) {
-  using V = Vec<T>;
-  constexpr int lanes = V::lanes, parts = (n + lanes - 1) / lanes;
+int64_t invert_small(T* a, int64_t lda, const int64_t* ipiv) {
+  using Square = SmallSquare<T, n>;
+  using V = typename Square::V;
+  constexpr int lanes = Square::lanes, parts = Square::parts;
   for (int64_t j = 0; j < n; ++j)
     if (is_zero(a[j * lda + j])) return j + 1;
-  const auto before = [](int row, int part) __attribute__((always_inline)) {
-    return detail::first_lanes<T, lanes>(row - part * lanes);
-  };
-  V x[n][parts];
+  Square x(a, lda);
 #pragma GCC unroll 8
   for (int j = 0; j < n; ++j) {
-    const T* const column = a + j * lda;
-#pragma GCC unroll 4
-    for (int p = 0; p < parts; ++p)
-      x[j][p] = load_partial<V>(column + p * lanes, std::min(lanes, n - p * lanes));
-    const V inverse = splat<V>(Rounding::reciprocal(column[j]));
+    const V inverse = splat<V>(Rounding::reciprocal(a[j * (lda + 1)]));
 #pragma GCC unroll 8
     for (int k = 0; k < j; ++k) {
-      const V factor = splat<V>(x[j][k / lanes][k % lanes]);
+      const V factor = splat<V>(x(k, j));
 #pragma GCC unroll 4
       for (int p = 0; p <= k / lanes; ++p)
-        x[j][p] = select(before(k, p), Rounding::add(x[j][p], factor, x[k][p]),
-                         select(before(k + 1, p), Rounding::product(factor, x[k][p]), x[j][p]));
+        x[j][p] = select(x.before(k, p), Rounding::add(x[j][p], factor, x[k][p]),
+                         select(x.before(k + 1, p), Rounding::product(factor, x[k][p]), x[j][p]));
     }
 #pragma GCC unroll 4
     for (int p = 0; p < parts; ++p)
-      x[j][p] = select(before(j, p), Rounding::negated_product(x[j][p], inverse),
-                       select(before(j + 1, p), inverse, V{}));
+      x[j][p] = select(x.before(j, p), Rounding::negated_product(x[j][p], inverse),
+                       select(x.before(j + 1, p), inverse, V{}));
   }
 #pragma GCC unroll 8
   for (int j = n - 2; j >= 0; --j)
@@ -164,10 +157,7 @@ int64_t invert_in_registers(T* a, int64_t lda, const int64_t* ipiv) {
 #pragma GCC unroll 4
       for (int p = 0; p < parts; ++p)
         x[j][p] = Rounding::subtract(x[j][p], splat<V>(a[j * lda + k]), x[k][p]);
-#pragma GCC unroll 8
-  for (int j = 0; j < n; ++j)
-#pragma GCC unroll 4
-    for (int p = 0; p < parts; ++p) store_partial(a + j * lda + p * lanes, x[j][p], n - p * lanes);
+  x.store_to(a, lda);
   exchange_columns(n, a, lda, ipiv);
   return 0;
 }
