@@ -62,17 +62,14 @@ template <class T, class X, class Y>
   constexpr bool adjacent = std::is_pointer_v<Y>;
   by_parts(band, [&]<Part part>(int64_t first, int64_t last) {
     int64_t j = first;
-    if constexpr (adjacent && !std::same_as<T, ComplexFloat>) {
-      Prefetcher prefetcher;
-      for (const bool fours = in_fours(band.kl + band.ku + 1, band.ld, 9); fours && last - j >= 4;
-           j += 4) {
+    if constexpr (adjacent && !Complex<T>) {
+      Prefetcher prefetcher(band.n * band.ld * sizeof(T));
+      const bool fours = in_fours<T>(band.kl + band.ku + 1, band.ld);
+      for (; fours && last - j >= 4; j += 4) {
         const Column<const T> column[] = {band(j), band(j + 1), band(j + 2), band(j + 3)};
-        const T t[] = {mul(x[j], alpha), mul(x[j + 1], alpha), mul(x[j + 2], alpha),
-                       mul(x[j + 3], alpha)};
+        const T t[] = {x[j] * alpha, x[j + 1] * alpha, x[j + 2] * alpha, x[j + 3] * alpha};
         prefetcher.fetch(&column[0].at[column[0].begin], &column[3].at[column[3].end]);
-        add_band_columns(column, t, y, [](auto row, auto element, auto factor) {
-          return add_product<true>(row, element, factor);
-        });
+        add_band_columns(column, t, y);
       }
     }
     for (; j < last; ++j) {

@@ -18,23 +18,25 @@ inline void in_fixed_rows(X x, int64_t begin, int64_t end, const Body& body) {
 
 // Fetches neighbouring columns of a band well ahead of their use. The processor does so by itself
 // only where a loop walks through one column after another, and is slowed down by prefetching from
-// more than one place.
+// more than one place. A matrix that fits the second cache needs none of it.
 class Prefetcher {
-  static constexpr int64_t ahead = 12288, line = 64;
-  const char* next = nullptr;
+  static constexpr int64_t ahead = 12288, line = 64, second_cache = 1 << 20;
+  uintptr_t next;
 
  public:
+  explicit Prefetcher(int64_t bytes) : next(bytes > second_cache ? 0 : UINTPTR_MAX) {}
   void fetch(const void* begin, const void* end) {
-    next = std::max(next, static_cast<const char*>(begin) + ahead);
-    for (; next < static_cast<const char*>(end) + ahead; next += line)
-      __builtin_prefetch(next, 0, 2);
+    next = std::max(next, reinterpret_cast<uintptr_t>(begin) + ahead);
+    for (; next < reinterpret_cast<uintptr_t>(end) + ahead; next += line)
+      __builtin_prefetch(reinterpret_cast<const void*>(next), 0, 2);
   }
 };
 
-// Whether columns are worth taking in fours: there are enough rows that all of them have, and
-// little lies between them that would be fetched for nothing.
-inline bool in_fours(int64_t diagonals, int64_t ld, int64_t enough) {
-  return diagonals >= enough && ld < 2 * diagonals;
+// Whether real columns are worth taking in fours: all of them have many rows, and little lies
+// between them that would be fetched for nothing.
+template <class T>
+inline bool in_fours(int64_t diagonals, int64_t ld) {
+  return diagonals >= 10 * Vec<T>::lanes && ld < 2 * diagonals;
 }
 
 // Calls add(i) for a few rows. They are not worth a vector loop.
@@ -47,18 +49,16 @@ inline void in_few_rows(int64_t i, int64_t end, const Add& add) {
   }
 }
 
-// Adds t times a few neighbouring columns of a band to y, one after the other on every row, by
-// add(row, element, t).
-template <int C, class T, class Add>
-inline void add_band_columns(const Column<const T> (&column)[C], const T (&t)[C], T* y,
-                             const Add& add) {
+// y += A * t for a few neighbouring columns of a band, one after the other on every row.
+template <int C, std::floating_point T>
+inline void add_band_columns(const Column<const T> (&column)[C], const T (&t)[C], T* y) {
   int64_t begin = column[0].begin, end = column[0].end;
   for (const auto& c : column) begin = std::max(begin, c.begin), end = std::min(end, c.end);
   end = std::max(begin, end);
 #pragma GCC unroll 4
   for (int c = 0; c < C; ++c) {
     const auto [at, from, to] = column[c];
-    const auto add_row = [&, at = at](int64_t i) { y[i] = add(y[i], at[i], t[c]); };
+    const auto add_row = [&, at = at](int64_t i) { y[i] = fma(at[i], t[c], y[i]); };
     in_few_rows(from, std::min(begin, to), add_row);
     in_few_rows(end, to, add_row);
   }
@@ -67,7 +67,7 @@ inline void add_band_columns(const Column<const T> (&column)[C], const T (&t)[C]
     V row = load<V>(y + i);
 #pragma GCC unroll 4
     for (int c = 0; c < C; ++c)
-      row = add(row, load<V>(column[c].at + i), factor.template get<V>(c));
+      row = fma(load<V>(column[c].at + i), factor.template get<V>(c), row);
     store(y + i, row);
   });
 }

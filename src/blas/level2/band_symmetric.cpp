@@ -45,8 +45,8 @@ constexpr SymmetricOrder two_columns(Uplo uplo, bool at_row_0 = false) {
 
 // Two such pairs between the edges of a wide band, so that y is read and written half as often.
 template <Uplo uplo, class T>
-[[gnu::flatten]] void add_two_pairs(const BandTriangle<const T>& a, int64_t j, T alpha, const T* x,
-                                    T* y, Prefetcher& prefetcher) {
+void add_two_pairs(const BandTriangle<const T>& a, int64_t j, T alpha, const T* x, T* y,
+                   Prefetcher& prefetcher) {
   constexpr bool upper = uplo == Uplo::upper;
   Column<const T> column[4];  // without the rows of the pair itself
   T t[4], sum[4];
@@ -79,9 +79,18 @@ template <Uplo uplo, class T>
       y[j + c] = fma(sum[c], alpha, fma(column[c].at[j + c], t[c], y[j + c]));
   };
   if (upper) close();
-  add_band_columns(column, t, y,
-                   [](auto row, auto element, auto factor) { return fma(element, factor, row); });
+  add_band_columns(column, t, y);
   if (!upper) close();
+}
+
+// Columns j to end in such groups; returns the first one that is left.
+template <Uplo uplo, class T>
+[[gnu::noinline, gnu::flatten]] int64_t add_fours(const BandTriangle<const T>& a, int64_t j,
+                                                  int64_t end, T alpha, const T* x, T* y) {
+  if (!in_fours<T>(a.k + 1, a.ld)) return j;
+  Prefetcher prefetcher(a.n * a.ld * sizeof(T));
+  for (; end - j >= 4; j += 4) add_two_pairs<uplo>(a, j, alpha, x, y, prefetcher);
+  return j;
 }
 
 template <class T>
@@ -98,17 +107,12 @@ void band_mv(const BandTriangle<const T>& a, T alpha, const T* x, int64_t incx, 
       for (; end - j >= order.columns; j += order.columns)
         add_symmetric_block<order>(a, j, alpha, x, y);
     };
-    const auto add_fours = [&]<Uplo uplo>(int64_t end) {
-      Prefetcher prefetcher;
-      for (const bool fours = in_fours(k + 1, a.ld, 25); fours && end - j >= 4; j += 4)
-        add_two_pairs<uplo>(a, j, alpha, x, y, prefetcher);
-    };
     if (a.uplo == Uplo::upper) {
       constexpr SymmetricOrder one = one_column<T>(Uplo::upper, adjacent);
       if constexpr (adjacent && !Complex<T>) {
         add.template operator()<two_columns<T>(Uplo::upper, true)>(k);
         add.template operator()<one>(k);
-        add_fours.template operator()<Uplo::upper>(n);
+        j = add_fours<Uplo::upper>(a, j, n, alpha, x, y);
         if (k > 0) add.template operator()<two_columns<T>(Uplo::upper)>(n);
       }
       if constexpr (!adjacent && std::same_as<T, ComplexFloat>) {
@@ -118,7 +122,7 @@ void band_mv(const BandTriangle<const T>& a, T alpha, const T* x, int64_t incx, 
       add.template operator()<one>(n);
     } else {
       if constexpr (adjacent && !Complex<T>) {
-        add_fours.template operator()<Uplo::lower>(n - k);
+        j = add_fours<Uplo::lower>(a, j, n - k, alpha, x, y);
         if (k > 0) add.template operator()<two_columns<T>(Uplo::lower)>(n - k);
       }
       add.template operator()<one_column<T>(Uplo::lower, adjacent)>(n);

@@ -27,14 +27,13 @@ struct BandTriangular {
   }
   T diagonal(int64_t j) const { return a(j).at[j]; }
 
-  // body(j, step) for all columns from the given step on. Where short columns follow each other
-  // towards lower addresses, the processor fetches ahead only once it sees the lines touched in
-  // that order.
+  // body(j, step) for all columns. Where short columns follow each other towards lower addresses,
+  // the processor fetches ahead only once it sees the lines touched in that order.
   template <class Body>
-  void sweep(bool ascending, const Body& body, int64_t step = 0) const {
+  void sweep(bool ascending, const Body& body) const {
     constexpr int64_t ahead = 4096, line = 64;
     const int64_t bytes = (k + 1) * sizeof(T);
-    for (; step < n; ++step) {
+    for (int64_t step = 0; step < n; ++step) {
       const int64_t j = ascending ? step : n - 1 - step;
       if (!ascending && bytes <= ahead)
         for (int64_t i = bytes; (i -= line) > -line;)
@@ -70,22 +69,21 @@ struct BandTriangular {
       waiting = t;
     });
   }
-  [[gnu::flatten]] void solve() const {
-    const int64_t together = !adjacent || k < 8 || k > 24 ? 0 : n / 4 * 4;
-    if constexpr (adjacent) upper ? solve_fours<-1>(together) : solve_fours<1>(together);
-    sweep(
-        !upper,
-        [&](int64_t j, int64_t) {
-          if (!unit) x[j] = divided(x[j], diagonal(j));
-          add_column(j, -x[j]);
-        },
-        together);
+  void solve_column(int64_t j) const {
+    if (!unit) x[j] = divided(x[j], diagonal(j));
+    add_column(j, -x[j]);
   }
-  // Four unknowns at a time, whose columns then go to the other rows together: in narrow bands,
+  [[gnu::flatten]] void solve() const {
+    if constexpr (adjacent && !Complex<T>)
+      if (k >= 8 && k <= 24) return upper ? solve_narrow<-1>() : solve_narrow<1>();
+    sweep(!upper, [&](int64_t j, int64_t) { solve_column(j); });
+  }
+  // Four unknowns at a time, whose columns then go to the other rows together: in a narrow band
   // each by itself would wait for the one before.
   template <int step>
-  void solve_fours(int64_t count) const {
-    for (int64_t done = 0; done < count; done += 4) {
+  [[gnu::noinline, gnu::flatten]] void solve_narrow() const {
+    int64_t done = 0;
+    for (; n - done >= 4; done += 4) {
       const int64_t j = step > 0 ? done : n - 1 - done;
       Column<const T> column[4];
       T t[4];
@@ -93,19 +91,18 @@ struct BandTriangular {
       for (int c = 0; c < 4; ++c) {
         T& own = x[j + c * step];
         column[c] = beside(j + c * step);
-        if (!unit) own = divided(own, column[c].at[j + c * step]);
+        if (!unit) own /= column[c].at[j + c * step];
         t[c] = -own;
 #pragma GCC unroll 4
         for (int next = c + 1; next < 4; ++next) {
           const int64_t i = j + next * step;
-          x[i] = chained(x[i], t[c], column[c].at[i]);
+          x[i] = fma(t[c], column[c].at[i], x[i]);
         }
         (step > 0 ? column[c].begin : column[c].end) = step > 0 ? j + 4 : j - 3;
       }
-      add_band_columns(column, t, x, [](auto row, auto element, auto factor) {
-        return chained(row, factor, element);
-      });
+      add_band_columns(column, t, x);
     }
+    for (; done < n; ++done) solve_column(step > 0 ? done : n - 1 - done);
   }
 
   // ---- transposed, real ----
