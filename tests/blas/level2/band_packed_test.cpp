@@ -24,8 +24,8 @@ API(d, double, s)
 API(c, ComplexFloat, h)
 API(z, ComplexDouble, h)
 
-const std::vector<int64_t> orders = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 13, 17, 21, 35, 70};
-const std::vector<int64_t> bands = {0, 1, 2, 3, 17, 34, 100};
+const std::vector<int64_t> orders = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 13, 17, 21, 35, 70, 131};
+const std::vector<int64_t> bands = {0, 1, 2, 3, 17, 34, 83};
 const std::vector<std::pair<int64_t, int64_t>> increments = {{1, 1}, {2, 1}, {-1, -3}};
 
 // A matrix in ordinary storage, zero where nothing is stored.
