@@ -33,7 +33,7 @@ void domatadd_nt(benchmark::State& state) {
 }
 BENCHMARK(domatadd_nt)->Arg(100)->Arg(1000)->Arg(4096);
 
-// In place: the squares, and the shapes of the FFT.
+// In place: squares, the shapes of the FFT, others, and a list of triples.
 void zimatcopy_t(benchmark::State& state) {
   const size_t m = state.range(0), n = state.range(1);
   std::vector<ComplexDouble> ab(m * n);
@@ -43,7 +43,13 @@ void zimatcopy_t(benchmark::State& state) {
   });
   qel_core_set_threads(0);
 }
-BENCHMARK(zimatcopy_t)->Args({1024, 1024})->Args({256, 512})->Args({1024, 2048})->Args({300, 500});
+BENCHMARK(zimatcopy_t)
+    ->Args({1024, 1024})
+    ->Args({256, 512})
+    ->Args({1024, 2048})
+    ->Args({300, 500})
+    ->Args({1009, 1511})
+    ->Args({3, 100000});
 
 }  // namespace
 }  // namespace qel::bench

@@ -48,7 +48,7 @@ class Divisor {
 template <Complex T>
 class Divisor<T> {
  public:
-  Divisor(T p, Tie tie) {
+  [[gnu::always_inline]] Divisor(T p, Tie tie) {
     const auto re = __builtin_fabs(p.re), im = __builtin_fabs(p.im);
     by_imaginary_ = tie == Tie::imaginary ? im >= re : !(re >= im);
     if (by_imaginary_) std::swap(p.re, p.im);
@@ -59,7 +59,7 @@ class Divisor<T> {
     const auto part = ratio_ * inverse_;
     return by_imaginary_ ? T{part, -inverse_} : T{inverse_, -part};
   }
-  T quotient(T x) const {
+  [[gnu::always_inline]] T quotient(T x) const {
     if (by_imaginary_)
       return {(rounded(x.re * ratio_) + x.im) * inverse_,
               (rounded(x.im * ratio_) - x.re) * inverse_};

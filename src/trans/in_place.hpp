@@ -104,25 +104,37 @@ void transpose_square(size_t n, Map map, T* ab, size_t ld) {
 
 // ---- other shapes ----
 
+// Finds each cycle of a permutation once. Marks for the first positions spare most of the search
+// for an earlier member of the cycle: behind them it is short.
+class Cycles {
+ public:
+  template <class Next>
+  bool is_known(size_t at, Next next) const {
+    if (at < known_.size()) return known_[at];
+    size_t member = next(at);
+    while (member > at) member = next(member);
+    return member < at;
+  }
+  void mark(size_t at) {
+    if (at < known_.size()) known_[at] = true;
+  }
+
+ private:
+  std::bitset<131072> known_;
+};
+
 // Elements of a buffer on the stack that the following functions share.
 template <class T>
 inline constexpr size_t room = 16384 / sizeof(T);
 
-// Turns l by m by n runs of `length` elements into n by m by l, along the cycles of the
-// permutation. Marks for the first positions spare most of the search for a cycle's first member:
-// behind them it is short.
+// Turns l by m by n runs of `length` elements into n by m by l.
 template <class T>
 void exchange_runs(size_t l, size_t m, size_t n, size_t length, T* ab, T* buffer) {
   if (l * n == 1 || (m == 1 && (l == 1 || n == 1))) return;
   const auto source = [=](size_t at) { return (at % l * m + at / l % m) * n + at / l / m; };
-  const auto has_earlier_member = [=](size_t first) {
-    size_t at = source(first);
-    while (at > first) at = source(at);
-    return at < first;
-  };
-  std::bitset<131072> moved;
+  Cycles cycles;
   for (size_t first = 1; first < l * m * n; ++first) {
-    if (first < moved.size() ? moved[first] : has_earlier_member(first)) continue;
+    if (cycles.is_known(first, source)) continue;
     for (size_t begin = 0; begin < length; begin += room<T>) {
       const size_t bytes = std::min(room<T>, length - begin) * sizeof(T);
       T* const part = ab + begin;
@@ -130,7 +142,7 @@ void exchange_runs(size_t l, size_t m, size_t n, size_t length, T* ab, T* buffer
       size_t at = first;
       for (size_t from; (from = source(at)) != first; at = from) {
         std::memcpy(part + at * length, part + from * length, bytes);
-        if (from < moved.size()) moved[from] = true;
+        cycles.mark(from);
       }
       std::memcpy(part + at * length, buffer, bytes);
     }
@@ -218,19 +230,25 @@ void transpose_cycles(Lines shape, Map map, T* ab, size_t lda, size_t ldb) {
   const auto [m, n] = shape;
   const auto target = [=](size_t at) { return at % lda * ldb + at / lda; };
   const auto is_element = [=, m = m, n = n](size_t at) { return at % lda < n && at / lda < m; };
+  const auto next_element = [=](size_t at) {
+    do at = target(at);
+    while (!is_element(at));
+    return at;
+  };
+  Cycles cycles;
   for (size_t i = 0; i < m; ++i)
     for (size_t j = 0; j < n; ++j) {
       const size_t first = i * lda + j;
-      size_t at = target(first);
-      while (at > first || at % lda >= n) at = target(at);
-      if (at != first) continue;  // the cycle has an earlier element
+      if (cycles.is_known(first, next_element)) continue;
       T carried = ab[first];
       bool carries = true;
+      size_t at = first;
       do {
         at = target(at);
         const bool element = is_element(at);
         const T next = element ? ab[at] : T{};
         if (carries) ab[at] = map(carried);
+        cycles.mark(at);
         carried = next;
         carries = element;
       } while (at != first);
