@@ -36,14 +36,19 @@ struct Multiply {
   }
 };
 
-// One panel from the elements source[r * row + p * step], one of the two distances being 1.
-template <int width, class T, class Change>
+// `panels` neighbouring panels from the elements source[r * row + p * step], one of the two
+// distances being 1.
+template <int width, int panels, class T, class Change>
 void pack_along(int64_t k, const T* source, int64_t ld, T* panel, const Change& change) {
   constexpr int lanes = std::min<int>(width, 32 / sizeof(T));
   using V = Pack<T, lanes>;
+  const int64_t apart = width * k;
   for (int64_t p = 0; p < k; ++p, source += ld, panel += width)
+#pragma GCC unroll 4
+    for (int x = 0; x < panels; ++x)
 #pragma GCC unroll 8
-    for (int r = 0; r < width; r += lanes) store(panel + r, change(load<V>(source + r)));
+      for (int r = 0; r < width; r += lanes)
+        store(panel + x * apart + r, change(load<V>(source + x * width + r)));
 }
 
 template <int width, class T, class Change>
@@ -73,11 +78,17 @@ template <class T, int full>
 void pack(int64_t k, int64_t count, const T* source, int64_t ld, T factor, T* panel, bool across,
           bool conjugate) {
   const auto pack_all = [&](const auto& change) {
-    for_each_panel<full>(count, [&](auto width, int64_t x) {
+    int64_t done = 0;
+    constexpr int panels = 64 / (full * sizeof(T));
+    if constexpr (panels > 1)
+      for (; !across && done + panels * full <= count; done += panels * full)
+        pack_along<full, panels>(k, source + done, ld, panel + done * k, change);
+    for_each_panel<full>(count - done, [&](auto width, int64_t x) {
+      x += done;
       if (across)
         pack_across<width>(k, source + x * ld, ld, panel + x * k, change);
       else
-        pack_along<width>(k, source + x, ld, panel + x * k, change);
+        pack_along<width, 1>(k, source + x, ld, panel + x * k, change);
     });
   };
   const bool minus = factor == -T{1};
