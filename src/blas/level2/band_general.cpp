@@ -128,8 +128,11 @@ struct Transposed {
     constexpr Leads shared = conjugated ? vector_leads : Leads{true, part == Part::trailing},
                     single =
                         conjugated && !std::same_as<T, ComplexFloat> ? vector_leads : matrix_leads;
+    const bool gapless = band.ld < 2 * (band.kl + band.ku + 1);
+    Prefetcher prefetcher(gapless ? band.n * band.ld * sizeof(T) : 0);
     for (; last - j >= 2; j += 2) {
       const auto left = band(j), right = band(j + 1);
+      prefetcher.fetch(&left.at[left.begin], &right.at[right.end]);
       T sums[2] = {};
       if (part != Part::leading && left.begin < left.end) {
         const Factors<T> top = factors<single, conjugated, T>(left.at, x, left.begin);

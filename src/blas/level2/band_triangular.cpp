@@ -1,11 +1,11 @@
 // x := op(A) * x and the solution of op(A) * x = b for a triangular band matrix, in place. The
 // columns go in an order in which no element is overwritten before its last use.
 
+#include "base/divided.hpp"
 #include "blas/level1/axpy.hpp"
 #include "blas/level1/dot.hpp"
 #include "blas/level2/band_rows.hpp"
 #include "blas/level2/column_sums.hpp"
-#include "base/divided.hpp"
 #include "kernel_api/level2_band.hpp"
 
 namespace qel {
@@ -74,14 +74,17 @@ struct BandTriangular {
     add_column(j, -x[j]);
   }
   [[gnu::flatten]] void solve() const {
+    // Wide columns that follow each other towards lower addresses arrive sooner one by one.
     if constexpr (adjacent && !Complex<T>)
-      if (k >= 8 && k <= 24) return upper ? solve_narrow<-1>() : solve_narrow<1>();
+      if (k >= 8 && a.ld < 2 * (k + 1) && (k <= 24 || !upper))
+        return upper ? solve_fours<-1>() : solve_fours<1>();
     sweep(!upper, [&](int64_t j, int64_t) { solve_column(j); });
   }
-  // Four unknowns at a time, whose columns then go to the other rows together: in a narrow band
-  // each by itself would wait for the one before.
+  // Four unknowns at a time, whose columns then go to the other rows together: each by itself would
+  // wait for the one before.
   template <int step>
-  [[gnu::noinline, gnu::flatten]] void solve_narrow() const {
+  [[gnu::noinline, gnu::flatten]] void solve_fours() const {
+    Prefetcher prefetcher(n * a.ld * sizeof(T));
     int64_t done = 0;
     for (; n - done >= 4; done += 4) {
       const int64_t j = step > 0 ? done : n - 1 - done;
@@ -100,6 +103,7 @@ struct BandTriangular {
         }
         (step > 0 ? column[c].begin : column[c].end) = step > 0 ? j + 4 : j - 3;
       }
+      if (step > 0) prefetcher.fetch(&column[0].at[j], &column[3].at[column[3].end]);
       add_band_columns(column, t, x);
     }
     for (; done < n; ++done) solve_column(step > 0 ? done : n - 1 - done);
