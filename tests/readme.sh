@@ -1,0 +1,11 @@
+#!/usr/bin/env bash
+# readme.sh SOURCES BUILD: the example of README.md compiles and runs as it stands.
+set -eu
+directory=$(mktemp -d)
+trap 'rm -r "$directory"' EXIT
+cd "$directory"
+ln -s "$1/src" src
+ln -s "$2" build
+sed -n '/^    #include/,/^    }/p' "$1/README.md" >example.cpp
+eval "$(grep '^    c++' "$1/README.md")"
+./a.out | diff - <(sed -n 's,.*// ,,p' example.cpp)
