@@ -5,19 +5,26 @@
 PACKAGES := g++ cmake ninja-build libgtest-dev libbenchmark-dev
 FILTER ?= .
 AS_ROOT := $(if $(filter 0,$(shell id -u)),,sudo)
+# Every time: packages that were installed since bring tests and benchmarks with them.
+CONFIGURE := @cmake -S . -G Ninja >/dev/null -B
+TEST := ctest --output-on-failure --no-tests=error -j $$(nproc) --test-dir
 
-.PHONY: all check bench packages build/build.ninja build-sanitized/build.ninja
+.PHONY: all check bench packages
 
-all: build/build.ninja
+all:
+	$(CONFIGURE) build
 	ninja -C build libraries
 
-check: packages build/build.ninja build-sanitized/build.ninja
+check: packages
+	$(CONFIGURE) build
+	$(CONFIGURE) build-sanitized -DQEL_SANITIZE=address,undefined
 	ninja -C build
 	ninja -C build-sanitized tests
-	ctest --test-dir build --output-on-failure -j $$(nproc)
-	ctest --test-dir build-sanitized --output-on-failure -j $$(nproc)
+	$(TEST) build
+	$(TEST) build-sanitized
 
-bench: packages build/build.ninja
+bench: packages
+	$(CONFIGURE) build
 	ninja -C build qel_bench
 	build/bench/qel_bench --benchmark_filter='$(FILTER)'
 
@@ -27,9 +34,3 @@ packages:
 	if [ -n "$$missing" ]; then \
 	    $(AS_ROOT) apt-get update -q && \
 	    $(AS_ROOT) env DEBIAN_FRONTEND=noninteractive apt-get install -q -y --no-install-recommends $$missing; fi
-
-build/build.ninja:
-	@test -f $@ || cmake -S . -B build -G Ninja
-
-build-sanitized/build.ninja:
-	@test -f $@ || cmake -S . -B build-sanitized -G Ninja -DQEL_SANITIZE=address,undefined

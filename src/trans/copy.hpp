@@ -76,13 +76,34 @@ void transpose_blocks(Lines shape, Map map, const T* a, size_t lda, T* b, size_t
   if (streamed) _mm_sfence();
 }
 
+// The same on the way along the lines of B, by squares that take whole cache lines of A as well.
+template <class T, class Map>
+void transpose_squares(Lines shape, Map map, const T* a, size_t lda, T* b, size_t ldb) {
+  using Tiles = Block<T, 2, 2>;
+  constexpr size_t edge = Tiles::height;
+  const auto [m, n] = shape;
+  const size_t head = is_aligned(b) ? until_line(b) : 0;
+  for (size_t j = 0; j < n; j += edge)
+    for (size_t i = 0; i < m; i = i == 0 && head ? head : i + edge) {
+      const size_t line = std::min(i, m - edge), element = std::min(j, n - edge);
+      Tiles block;
+      block.read_transposed(map, a + line * lda + element, lda);
+      block.write(b + element * ldb + line, ldb);
+    }
+}
+
 template <class T, class Map>
 void transpose(Lines shape, Map map, Strided<const T> a, Strided<T> b) {
   constexpr size_t lanes = Vec<T>::lanes;
-  const bool dense = a.stride == 1 && b.stride == 1 && shape.length >= lanes;
-  if (dense && shape.count >= 2 * lanes)
+  const auto [m, n] = shape;
+  const bool dense = a.stride == 1 && b.stride == 1 && n >= lanes;
+  // Lines of B at such a distance push each other out of the caches.
+  const bool crowded = b.ld * sizeof(T) % 2048 == 0 && m * n * sizeof(T) <= 2 * cached_result;
+  if (dense && crowded && std::min(m, n) >= 2 * lanes)
+    transpose_squares(shape, map, a.at, a.ld, b.at, b.ld);
+  else if (dense && m >= 2 * lanes)
     transpose_blocks<2>(shape, map, a.at, a.ld, b.at, b.ld);
-  else if (dense && shape.count >= lanes)
+  else if (dense && m >= lanes)
     transpose_blocks<1>(shape, map, a.at, a.ld, b.at, b.ld);
   else
     transpose_elements(shape, map, a, b);

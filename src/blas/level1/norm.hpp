@@ -21,7 +21,7 @@ inline T asum(int64_t n, const T* x, int64_t incx) {
   int64_t i = 0;
   for (; n - i >= 8; i += 8) {
     for (int k = 0; k < 8; ++k) group[k] = magnitude(walk[i + k]);
-    sum += sum_halves(load<Vec<T, 8>>(group));
+    sum += sum_halves(load<Vec<T, 4>>(group) + load<Vec<T, 4>>(group + 4));
   }
   for (int64_t last = n - 1; last >= i; --last) sum += magnitude(walk[last]);
   return sum;

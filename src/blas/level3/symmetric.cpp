@@ -85,7 +85,7 @@ void syr2k(Uplo uplo, bool transposed, int64_t n, int64_t k, T alpha, const T* a
   if (n < 1 || (is_one(beta) && (k < 1 || is_zero(alpha)))) return;
   const Op left = transposed ? mirror<hermitian> : Op::none;
   const Op right = transposed ? Op::none : mirror<hermitian>;
-  if (n <= most_in_work_block && !is_zero(alpha)) {
+  if (n <= most_in_work_block && k > 0 && !is_zero(alpha)) {
     void* const block = core::qel_serv_allocate(most_in_work_block * work_ld * sizeof(T), 4096);
     if (T* const w = static_cast<T*>(block)) {
       gemm(left, right, n, n, k, T{1}, a, lda, b, ldb, T{}, w, work_ld);

@@ -166,6 +166,20 @@ TYPED_TEST(SymmetricOperations, leave_c_alone_when_there_is_nothing_to_add) {
   });
 }
 
+TYPED_TEST(SymmetricOperations, only_scale_c_when_sums_are_empty) {
+  using T = TypeParam;
+  symmetric_and_hermitian<T>([]<bool hermitian>() {
+    using Scalar = std::conditional_t<hermitian, Real<T>, T>;
+    const T* const none = nullptr;
+    T c{3};
+    for (const auto update : {Exports<T, hermitian>::syrk, Exports<T, hermitian>::syrk_pst})
+      call(update, 'U', 'N', 1, 0, poison<Scalar>(), none, 1, Scalar{2}, &c, 1);
+    call(Exports<T, hermitian>::syr2k, 'U', 'N', 1, 0, poison<T>(), none, 1, none, 1, Scalar{2}, &c,
+         1);
+    EXPECT_TRUE(c == T{24});
+  });
+}
+
 // ---- orders of additions that are promised ----
 
 #define FOUR(p, T)                                                                          \
