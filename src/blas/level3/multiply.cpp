@@ -6,7 +6,7 @@ namespace {
 // C comes from afar while the sums are formed: in deep products during the last steps. If it came
 // earlier and its columns lay a multiple of 4096 bytes apart, the operands would drive it out of
 // the first cache again.
-constexpr int last_steps = 64;
+constexpr int last_steps = 96;
 
 template <class T, int h, int w, int sets, bool deep = false>
 [[gnu::noinline, gnu::noclone, gnu::flatten]] void multiply_tile(int64_t k, const T* a, const T* b,
@@ -110,7 +110,7 @@ void multiply(int64_t m, int64_t n, const Steps& k, const T* a, const T* b, bool
           tile(count, rows, columns, accumulate, block, ldc);
         };
         if constexpr (h == tile_rows<T> && w == tile_columns<T>)
-          if (count >= 2 * last_steps) return run(multiply_tile<T, h, w, sets, true>);
+          if (count > last_steps) return run(multiply_tile<T, h, w, sets, true>);
         run(strict ? multiply_tile<T, h, w, 1> : multiply_tile<T, h, w, sets>);
       }
     });

@@ -190,18 +190,19 @@ TYPED_TEST(GemmTile, adds_in_the_promised_order) {
     const WithMode mode(strict ? 0x10002 : 1);
     for (const auto [h, w, sums] : orders<T>)
       for (const int64_t k : {3, 5, 37}) {
-        Matrix<T> a(h, k, h), b(k, w, k), c(h, w, h);
+        const int64_t n = w == tile_columns<T> ? 11 * w : w;  // whole panels also in company
+        Matrix<T> a(h, k, h), b(k, n, k), c(h, n, h);
         random.fill(a);
         random.fill(b);
         const GemmMatDesc a_block = describe(a.data(), h, k, h);
-        const GemmMatDesc b_block = describe(b.data(), k, w, k);
-        const GemmMatDesc c_block = describe(c.data(), h, w, h);
+        const GemmMatDesc b_block = describe(b.data(), k, n, k);
+        const GemmMatDesc c_block = describe(c.data(), h, n, h);
         const GemmOpDesc<T> op{.op = Operation::gemm};
         const blk_info blocking = blocking_for<T>(0);
         kernel_info<T> info;
         build(&op, &a_block, &b_block, &blocking, &info);
 
-        Array<T> a_packed(h * k), b_packed(k * w);
+        Array<T> a_packed(h * k), b_packed(k * n);
         GemmMatDesc a_panel{.base = a_packed.data()}, b_panel{.base = b_packed.data()};
         const T one{1}, zero{};
         const int64_t diagonal = 0;
@@ -209,7 +210,7 @@ TYPED_TEST(GemmTile, adds_in_the_promised_order) {
         info.pack_b(&b_block, &b_panel, &one, &diagonal);
         EXPECT_EQ(a_panel.rows, k);
         info.multiply(&one, &a_panel, &b_panel, &zero, &c_block, &diagonal);
-        for (int64_t j = 0; j < w; ++j)
+        for (int64_t j = 0; j < n; ++j)
           for (int64_t i = 0; i < h; ++i)
             EXPECT_TRUE(same_bits(c(i, j), product_in_order(a, b, i, j, strict ? 1 : sums)))
                 << h << 'x' << w << 'x' << k << " strict " << strict;

@@ -87,7 +87,7 @@ TYPED_TEST(Gemm, gives_an_element_the_same_bits_wherever_it_lies_in_strict_mode)
   using T = TypeParam;
   const WithMode strict(0x10002);
   Random random;
-  const int64_t m = 47, n = 7, k = 37;
+  const int64_t m = 47, n = 39, k = 37;
   const Operand<T> a('N', m, k, random), b('N', k, n, random);
   Matrix<T> c(m, n, m);
   gemm('N', 'N', m, n, k, T{1}, a.data(), a.ld(), b.data(), b.ld(), T{}, c.data(), m);
