@@ -90,8 +90,10 @@ class Trans : public testing::Test {
 using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(Trans, Precisions);
 
-const std::pair<size_t, size_t> shapes[] = {{0, 3}, {3, 0}, {1, 1},  {1, 9},  {9, 1},   {3, 5},
-                                            {4, 4}, {5, 8}, {8, 17}, {17, 8}, {33, 33}, {70, 100}};
+// The last one has transposed lines a power of two apart.
+const std::pair<size_t, size_t> shapes[] = {{0, 3},   {3, 0},    {1, 1},   {1, 9},  {9, 1},
+                                            {3, 5},   {4, 4},    {5, 8},   {8, 17}, {17, 8},
+                                            {33, 33}, {70, 100}, {512, 19}};
 
 TYPED_TEST(Trans, copies) {
   using T = TypeParam;
