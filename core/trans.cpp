@@ -87,69 +87,52 @@ void for_groups(size_t element, const size_t* rows, const size_t* cols, size_t g
 
 }  // namespace
 
-#define TRANS(p, T)                                                                                \
-  QEL_EXPORT void qel_trans_qel_##p##omatcopy2_par(                                                \
-      char ordering, char trans, size_t rows, size_t cols, T alpha, const T* a, size_t lda,        \
-      size_t stridea, T* b, size_t ldb, size_t strideb) {                                          \
-    copy(kernel::qel_trans_avx2_qel_##p##omatcopy2_seq, ordering, trans, rows, cols, alpha, a,     \
-         lda, stridea, b, ldb, strideb);                                                           \
-  }                                                                                                \
-  QEL_EXPORT void qel_trans_qel_##p##omatadd_par(                                                  \
-      char ordering, char transa, char transb, size_t rows, size_t cols, T alpha, const T* a,      \
-      size_t lda, T beta, const T* b, size_t ldb, T* c, size_t ldc) {                              \
-    add(kernel::qel_trans_avx2_qel_##p##omatadd_seq, ordering, transa, transb, rows, cols, alpha,  \
-        a, lda, beta, b, ldb, c, ldc);                                                             \
-  }                                                                                                \
-  QEL_EXPORT int32_t qel_trans_qel_##p##imatcopy_square_t_par(size_t n, T* ab, size_t lda,         \
-                                                              SquareWorker<T> worker) {            \
-    return transpose_square(n, ab, lda, worker);                                                   \
-  }                                                                                                \
-  QEL_EXPORT void qel_trans_qel_##p##imatcopy_batch_strided_par(                                   \
-      char ordering, char trans, size_t rows, size_t cols, T alpha, T* ab, size_t lda, size_t ldb, \
-      size_t matrix_stride, size_t batch_size) {                                                   \
-    share(batch_size, 1, batch_size* rows* cols * sizeof(T), [=](size_t i, size_t count) {         \
-      for (const size_t end = i + count; i < end; ++i)                                             \
-        kernel::qel_trans_avx2_qel_##p##imatcopy(ordering, trans, rows, cols, alpha,               \
-                                                 ab + i * matrix_stride, lda, ldb);                \
-    });                                                                                            \
-  }                                                                                                \
-  QEL_EXPORT void qel_trans_qel_##p##omatcopy_batch_strided_par(                                   \
-      char ordering, char trans, size_t rows, size_t cols, T alpha, const T* a, size_t lda,        \
-      size_t matrix_stride_a, T* b, size_t ldb, size_t matrix_stride_b, size_t batch_size) {       \
-    share(batch_size, 1, batch_size* rows* cols * sizeof(T), [=](size_t i, size_t count) {         \
-      for (const size_t end = i + count; i < end; ++i)                                             \
-        kernel::qel_trans_avx2_qel_##p##omatcopy(ordering, trans, rows, cols, alpha,               \
-                                                 a + i * matrix_stride_a, lda,                     \
-                                                 b + i * matrix_stride_b, ldb);                    \
-    });                                                                                            \
-  }                                                                                                \
-  QEL_EXPORT void qel_trans_qel_##p##omatadd_batch_strided_par(                                    \
-      char ordering, char transa, char transb, size_t rows, size_t cols, T alpha, const T* a,      \
-      size_t lda, size_t matrix_stride_a, T beta, const T* b, size_t ldb, size_t matrix_stride_b,  \
-      T* c, size_t ldc, size_t matrix_stride_c, size_t batch_size) {                               \
-    share(batch_size, 1, batch_size* rows* cols * sizeof(T), [=](size_t i, size_t count) {         \
-      for (const size_t end = i + count; i < end; ++i)                                             \
-        kernel::qel_trans_avx2_qel_##p##omatadd(                                                   \
-            ordering, transa, transb, rows, cols, alpha, a + i * matrix_stride_a, lda, beta,       \
-            b + i * matrix_stride_b, ldb, c + i * matrix_stride_c, ldc);                           \
-    });                                                                                            \
-  }                                                                                                \
-  QEL_EXPORT void qel_trans_qel_##p##imatcopy_batch_par(                                           \
-      char ordering, const char* trans, const size_t* rows, const size_t* cols, const T* alpha,    \
-      T* const* ab, const size_t* lda, const size_t* ldb, size_t group_count,                      \
-      const size_t* group_size) {                                                                  \
-    for_groups(sizeof(T), rows, cols, group_count, group_size, [=](size_t g, size_t i) {           \
-      kernel::qel_trans_avx2_qel_##p##imatcopy(ordering, trans[g], rows[g], cols[g], alpha[g],     \
-                                               ab[i], lda[g], ldb[g]);                             \
-    });                                                                                            \
-  }                                                                                                \
-  QEL_EXPORT void qel_trans_qel_##p##omatcopy_batch_par(                                           \
-      char ordering, const char* trans, const size_t* rows, const size_t* cols, const T* alpha,    \
-      const T* const* a, const size_t* lda, T* const* b, const size_t* ldb, size_t group_count,    \
-      const size_t* group_size) {                                                                  \
-    for_groups(sizeof(T), rows, cols, group_count, group_size, [=](size_t g, size_t i) {           \
-      kernel::qel_trans_avx2_qel_##p##omatcopy(ordering, trans[g], rows[g], cols[g], alpha[g],     \
-                                               a[i], lda[g], b[i], ldb[g]);                        \
-    });                                                                                            \
+#define TRANS(p, T)                                                                               \
+  QEL_EXPORT void qel_trans_qel_##p##omatcopy2_par(QEL_OMATCOPY2(T)) {                            \
+    copy(kernel::qel_trans_avx2_qel_##p##omatcopy2_seq, ordering, trans, rows, cols, alpha, a,    \
+         lda, stridea, b, ldb, strideb);                                                          \
+  }                                                                                               \
+  QEL_EXPORT void qel_trans_qel_##p##omatadd_par(QEL_OMATADD(T)) {                                \
+    add(kernel::qel_trans_avx2_qel_##p##omatadd_seq, ordering, transa, transb, rows, cols, alpha, \
+        a, lda, beta, b, ldb, c, ldc);                                                            \
+  }                                                                                               \
+  QEL_EXPORT int32_t qel_trans_qel_##p##imatcopy_square_t_par(size_t n, T* ab, size_t lda,        \
+                                                              SquareWorker<T> worker) {           \
+    return transpose_square(n, ab, lda, worker);                                                  \
+  }                                                                                               \
+  QEL_EXPORT void qel_trans_qel_##p##imatcopy_batch_strided_par(QEL_IMATCOPY_STRIDED(T)) {        \
+    share(batch_size, 1, batch_size* rows* cols * sizeof(T), [=](size_t i, size_t count) {        \
+      for (const size_t end = i + count; i < end; ++i)                                            \
+        kernel::qel_trans_avx2_qel_##p##imatcopy(ordering, trans, rows, cols, alpha,              \
+                                                 ab + i * matrix_stride, lda, ldb);               \
+    });                                                                                           \
+  }                                                                                               \
+  QEL_EXPORT void qel_trans_qel_##p##omatcopy_batch_strided_par(QEL_OMATCOPY_STRIDED(T)) {        \
+    share(batch_size, 1, batch_size* rows* cols * sizeof(T), [=](size_t i, size_t count) {        \
+      for (const size_t end = i + count; i < end; ++i)                                            \
+        kernel::qel_trans_avx2_qel_##p##omatcopy(ordering, trans, rows, cols, alpha,              \
+                                                 a + i * matrix_stride_a, lda,                    \
+                                                 b + i * matrix_stride_b, ldb);                   \
+    });                                                                                           \
+  }                                                                                               \
+  QEL_EXPORT void qel_trans_qel_##p##omatadd_batch_strided_par(QEL_OMATADD_STRIDED(T)) {          \
+    share(batch_size, 1, batch_size* rows* cols * sizeof(T), [=](size_t i, size_t count) {        \
+      for (const size_t end = i + count; i < end; ++i)                                            \
+        kernel::qel_trans_avx2_qel_##p##omatadd(                                                  \
+            ordering, transa, transb, rows, cols, alpha, a + i * matrix_stride_a, lda, beta,      \
+            b + i * matrix_stride_b, ldb, c + i * matrix_stride_c, ldc);                          \
+    });                                                                                           \
+  }                                                                                               \
+  QEL_EXPORT void qel_trans_qel_##p##imatcopy_batch_par(QEL_IMATCOPY_GROUPS(T)) {                 \
+    for_groups(sizeof(T), rows, cols, group_count, group_size, [=](size_t g, size_t i) {          \
+      kernel::qel_trans_avx2_qel_##p##imatcopy(ordering, trans[g], rows[g], cols[g], alpha[g],    \
+                                               ab[i], lda[g], ldb[g]);                            \
+    });                                                                                           \
+  }                                                                                               \
+  QEL_EXPORT void qel_trans_qel_##p##omatcopy_batch_par(QEL_OMATCOPY_GROUPS(T)) {                 \
+    for_groups(sizeof(T), rows, cols, group_count, group_size, [=](size_t g, size_t i) {          \
+      kernel::qel_trans_avx2_qel_##p##omatcopy(ordering, trans[g], rows[g], cols[g], alpha[g],    \
+                                               a[i], lda[g], b[i], ldb[g]);                       \
+    });                                                                                           \
   }
 QEL_FOR_SDCZ(TRANS)

@@ -71,17 +71,13 @@ void add_displaced(const char* routine, Lines shape, Term<T> a, Term<T> b, T* c,
   }
 
 #define ADD(p, T)                                                                                \
-  QEL_EXPORT void qel_trans_avx2_qel_##p##omatadd_seq(                                           \
-      char ordering, char transa, char transb, size_t rows, size_t cols, T alpha, const T* a,    \
-      size_t lda, T beta, const T* b, size_t ldb, T* c, size_t ldc) {                            \
+  QEL_EXPORT void qel_trans_avx2_qel_##p##omatadd_seq(QEL_OMATADD(T)) {                          \
     const auto opa = op_of(transa), opb = op_of(transb);                                         \
     if (rows == 0 || cols == 0 || !opa || !opb) return;                                          \
     add_in_order<T>(result_lines(ordering, rows, cols), {*opa, alpha, a, lda},                   \
                     {*opb, beta, b, ldb}, c, ldc);                                               \
   }                                                                                              \
-  QEL_EXPORT void qel_trans_avx2_qel_##p##omatadd(                                               \
-      char ordering, char transa, char transb, size_t rows, size_t cols, T alpha, const T* a,    \
-      size_t lda, T beta, const T* b, size_t ldb, T* c, size_t ldc) {                            \
+  QEL_EXPORT void qel_trans_avx2_qel_##p##omatadd(QEL_OMATADD(T)) {                              \
     if (rows == 0 || cols == 0) return;                                                          \
     if (c == b && c != a) /* C's own term comes first */                                         \
       return qel_trans_avx2_qel_##p##omatadd(ordering, transb, transa, rows, cols, beta, b, ldb, \

@@ -26,16 +26,12 @@ bool is_shared_square(char trans, size_t rows, size_t cols, T alpha, size_t lda,
 }  // namespace
 
 #define COPY(p, T)                                                                                \
-  QEL_EXPORT void qel_trans_avx2_qel_##p##omatcopy2_seq(                                          \
-      char ordering, char trans, size_t rows, size_t cols, T alpha, const T* a, size_t lda,       \
-      size_t stridea, T* b, size_t ldb, size_t strideb) {                                         \
+  QEL_EXPORT void qel_trans_avx2_qel_##p##omatcopy2_seq(QEL_OMATCOPY2(T)) {                       \
     const auto op = op_of(trans);                                                                 \
     const auto shape = lines_of(ordering, rows, cols);                                            \
     if (op && shape) copy<T>(*op, *shape, alpha, {a, lda, stridea}, {b, ldb, strideb});           \
   }                                                                                               \
-  QEL_EXPORT void qel_trans_avx2_qel_##p##omatcopy2(                                              \
-      char ordering, char trans, size_t rows, size_t cols, T alpha, const T* a, size_t lda,       \
-      size_t stridea, T* b, size_t ldb, size_t strideb) {                                         \
+  QEL_EXPORT void qel_trans_avx2_qel_##p##omatcopy2(QEL_OMATCOPY2(T)) {                           \
     if (is_shared(rows, cols, 32768 / sizeof(T)))                                                 \
       core::qel_trans_qel_##p##omatcopy2_par(ordering, trans, rows, cols, alpha, a, lda, stridea, \
                                              b, ldb, strideb);                                    \
@@ -43,14 +39,10 @@ bool is_shared_square(char trans, size_t rows, size_t cols, T alpha, size_t lda,
       qel_trans_avx2_qel_##p##omatcopy2_seq(ordering, trans, rows, cols, alpha, a, lda, stridea,  \
                                             b, ldb, strideb);                                     \
   }                                                                                               \
-  QEL_EXPORT void qel_trans_avx2_qel_##p##omatcopy(char ordering, char trans, size_t rows,        \
-                                                   size_t cols, T alpha, const T* a, size_t lda,  \
-                                                   T* b, size_t ldb) {                            \
+  QEL_EXPORT void qel_trans_avx2_qel_##p##omatcopy(QEL_OMATCOPY(T)) {                             \
     qel_trans_avx2_qel_##p##omatcopy2(ordering, trans, rows, cols, alpha, a, lda, 1, b, ldb, 1);  \
   }                                                                                               \
-  QEL_EXPORT void qel_trans_avx2_qel_##p##imatcopy(char ordering, char trans, size_t rows,        \
-                                                   size_t cols, T alpha, T* ab, size_t lda,       \
-                                                   size_t ldb) {                                  \
+  QEL_EXPORT void qel_trans_avx2_qel_##p##imatcopy(QEL_IMATCOPY(T)) {                             \
     if (is_shared_square(trans, rows, cols, alpha, lda, ldb) &&                                   \
         core::qel_trans_qel_##p##imatcopy_square_t_par(rows, ab, lda, square_worker<T>))          \
       return;                                                                                     \
