@@ -82,9 +82,9 @@ void transpose_squares(Lines shape, Map map, const T* a, size_t lda, T* b, size_
   using Tiles = Block<T, 2, 2>;
   constexpr size_t edge = Tiles::height;
   const auto [m, n] = shape;
-  const size_t head = is_aligned(b) ? until_line(b) : 0;
-  for (size_t j = 0; j < n; j += edge)
-    for (size_t i = 0; i < m; i = i == 0 && head ? head : i + edge) {
+  const size_t head_of_a = until_line(a), head_of_b = until_line(b);
+  for (size_t j = 0; j < n; j = j == 0 && head_of_a ? head_of_a : j + edge)
+    for (size_t i = 0; i < m; i = i == 0 && head_of_b ? head_of_b : i + edge) {
       const size_t line = std::min(i, m - edge), element = std::min(j, n - edge);
       Tiles block;
       block.read_transposed(map, a + line * lda + element, lda);
