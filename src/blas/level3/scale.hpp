@@ -17,10 +17,10 @@ void scale(int64_t m, int64_t n, T beta, T* c, int64_t ldc) {
     int64_t i = 0;
     if (clear) {
       for (; i + V::lanes <= m; i += V::lanes) store(c + i, V{});
-      for (; i < m; ++i) c[i] = T{};
+      if (i < m) store_partial(c + i, V{}, m - i);
     } else {
       for (; i + V::lanes <= m; i += V::lanes) store(c + i, scaled(load<V>(c + i), factor));
-      for (; i < m; ++i) c[i] = scaled(c[i], beta);
+      if (i < m) store_partial(c + i, scaled(load_repeated<V>(c + i, m - i), factor), m - i);
     }
   }
 }

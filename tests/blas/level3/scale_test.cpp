@@ -1,3 +1,5 @@
+#include <cfenv>
+
 #include "kernel_api/level3.hpp"
 #include "tests/support/arrays.hpp"
 #include "tests/support/wide.hpp"
@@ -51,6 +53,20 @@ TYPED_TEST(Scale, zero_overwrites_without_reading_and_nan_multiplies) {
   for (const T& x : c.all) EXPECT_TRUE(same_bits(x, T{}));
   mscale(9, 5, poison<T>(), c.data(), 9);
   for (const T& x : c.all) EXPECT_FALSE(x == x);
+}
+
+TYPED_TEST(Scale, an_infinity_raises_no_exception) {
+  using T = TypeParam;
+  const T infinity{std::numeric_limits<Real<T>>::infinity()};
+  T beta{0.5};
+  if constexpr (Complex<T>) beta.im = 0.25;
+  for (int64_t m = 1; m < 10; ++m) {
+    Array<T> c(m, T{1});
+    c[0] = infinity;
+    std::feclearexcept(FE_ALL_EXCEPT);
+    mscale(m, 1, beta, c.data(), m);
+    EXPECT_FALSE(std::fetestexcept(FE_INVALID)) << m;
+  }
 }
 
 // Which factor leads shows in the last bit of the imaginary part: c * beta is exact but for one
