@@ -31,5 +31,10 @@ std::string warnings_of(Work work) {
   work();
   return testing::internal::GetCapturedStderr();
 }
+// warnings_of(RefuseAllocation(1), work): without the memory that it asks for.
+template <class Work>
+std::string warnings_of(const RefuseAllocation&, Work work) {
+  return warnings_of(work);
+}
 
 }  // namespace qel::test

@@ -47,4 +47,20 @@ long double distance(T got, Wide<T> want, long double size) {
   return std::numeric_limits<long double>::infinity();
 }
 
+// A result that is a sum of terms, and the sum of their magnitudes, by which its error is judged.
+template <class T>
+struct Sum {
+  Wide<T> value{};
+  long double size = 0;
+  Sum() = default;
+  Sum(T beta, T old) {  // the latter is not read when beta is zero
+    if (!(beta == T{})) add(wide(beta) * wide(old));
+  }
+  void add(Wide<T> term) { value += term, size += std::abs(term); }
+};
+template <class T>
+long double distance(T got, const Sum<T>& want) {
+  return distance(got, want.value, want.size);
+}
+
 }  // namespace qel::test

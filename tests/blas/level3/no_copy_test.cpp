@@ -5,6 +5,7 @@
 
 #include "kernel_api/gemm.hpp"
 #include "tests/support/arrays.hpp"
+#include "tests/support/call.hpp"
 #include "tests/support/wide.hpp"
 
 namespace qel::test {
@@ -21,14 +22,9 @@ struct Product {
         m(m),
         n(n),
         k(k),
-        a(opa == N ? m : k, opa == N ? k : m, (opa == N ? m : k) + gap),
-        b(opb == N ? k : n, opb == N ? n : k, (opb == N ? k : n) + gap),
-        c(m, n, m + gap) {
-    Random random;
-    random.fill(a);
-    random.fill(b);
-    random.fill(c);
-  }
+        a(opa == N ? m : k, opa == N ? k : m, (opa == N ? m : k) + gap, random),
+        b(opb == N ? k : n, opb == N ? n : k, (opb == N ? k : n) + gap, random),
+        c(m, n, m + gap, random) {}
   void run(E alpha, E beta) {
     gemm_no_copy(opa, opb, m, n, k, alpha, a.data(), a.ld, b.data(), b.ld, beta, c.data(), c.ld);
   }
@@ -37,6 +33,7 @@ struct Product {
 
   Op opa, opb;
   int64_t m, n, k;
+  Random random;
   Matrix<E> a, b, c;
 };
 
@@ -80,14 +77,8 @@ void model(const Product<E>& x, Range rows, Range columns, Range terms, E alpha,
 }
 
 template <class E>
-bool same(const Matrix<E>& x, const Matrix<E>& y) {
-  return x.all == y.all;
-}
-
-template <class E>
 class NoCopy : public testing::Test {};
-using Precisions = testing::Types<float, double>;
-TYPED_TEST_SUITE(NoCopy, Precisions);
+TYPED_TEST_SUITE(NoCopy, RealPrecisions);
 
 TYPED_TEST(NoCopy, every_tile_keeps_the_stated_order) {
   using E = TypeParam;
@@ -106,7 +97,7 @@ TYPED_TEST(NoCopy, every_tile_keeps_the_stated_order) {
             else
               model(x, {0, m}, {0, n}, {0, k}, alpha, beta, want);
             x.run(alpha, beta);
-            EXPECT_TRUE(same(x.c, want))
+            EXPECT_TRUE(x.c.all == want.all)
                 << m << 'x' << n << 'x' << k << " beta " << beta << " op " << int(opa) << int(opb);
           }
 }
@@ -122,7 +113,7 @@ TYPED_TEST(NoCopy, reads_and_writes_nothing_beside_the_operands) {
           Matrix<E> want = x.c;
           model(x, {0, m}, {0, n}, {0, k}, E(1), E(1), want);
           x.run(1, 1);
-          EXPECT_TRUE(same(x.c, want)) << m << 'x' << n << 'x' << k;
+          EXPECT_TRUE(x.c.all == want.all) << m << 'x' << n << 'x' << k;
         }
 }
 
@@ -169,7 +160,7 @@ TYPED_TEST(NoCopy, cuts_large_products_where_stated) {
       terms.begin += kb;
     }
     x.run(1.3, -0.7);
-    EXPECT_TRUE(same(x.c, want)) << x.m << 'x' << x.n << 'x' << x.k;
+    EXPECT_TRUE(x.c.all == want.all) << x.m << 'x' << x.n << 'x' << x.k;
   }
 }
 
@@ -178,8 +169,7 @@ TYPED_TEST(NoCopy, the_place_of_a_does_not_matter) {
   using E = TypeParam;
   const int64_t m = 21, n = 40, k = 90;
   Product<E> near(N, N, m, n, k), far(N, N, m, n, k, 4096 / sizeof(E) - m);
-  for (int64_t p = 0; p < k; ++p)
-    for (int64_t i = 0; i < m; ++i) near.a(i, p) = far.a(i, p);
+  near.a.fill([&](int64_t i, int64_t p) { return far.a(i, p); });
   near.b = far.b;
   near.run(1, 0);
   far.run(1, 0);
@@ -207,26 +197,22 @@ TYPED_TEST(NoCopy, scalars_and_empty_sums) {
     EXPECT_TRUE(std::isnan(constant(op, 3, 0, nan, 5)));
   }
   Product<E> x(N, N, 5, 5, 5);
-  for (E& old : x.c.all) old = nan;
+  x.c.fill([=](auto...) { return nan; });
   x.run(1, -E(0));
   for (int64_t j = 0; j < 5; ++j)
     for (int64_t i = 0; i < 5; ++i) EXPECT_TRUE(std::isfinite(x.c(i, j)));
 }
 
-#define BUILD(p, E)                                                                     \
-  void build(const GemmOpDesc<E>* op, const GemmMatDesc* a, const GemmMatDesc* b,       \
-             const void* thread, kernel_info<E>* info) {                                \
-    blk_info blocking;                                                                  \
-    qel_blas_avx2_##p##gemm_map_thread_to_kernel(thread, &blocking);                    \
-    qel_blas_avx2_##p##gemm_initialize_kernel_info(op, a, b, nullptr, &blocking, info); \
-  }
-QEL_FOR_SD(BUILD)
+QEL_REAL_ROUTINE(map_thread, qel_blas_avx2_, gemm_map_thread_to_kernel)
+QEL_REAL_ROUTINE(initialize_kernel_info, qel_blas_avx2_, gemm_initialize_kernel_info)
 
 // The core library comes this way for a thread of kind 5.
 TYPED_TEST(NoCopy, is_the_driver_of_its_mode) {
   using E = TypeParam;
   uint32_t thread[22] = {};
   thread[21] = 5;
+  blk_info blocking;
+  map_thread<E>(thread, &blocking);
   for (const auto& [opa, opb] : {std::pair{N, N}, {N, T}, {T, N}, {T, T}}) {
     Product<E> x(opa, opb, 21, 13, 9), y = x;
     const GemmMatDesc a = describe(x.a.data(), x.m, x.k, x.a.ld, opa),
@@ -234,11 +220,11 @@ TYPED_TEST(NoCopy, is_the_driver_of_its_mode) {
                       c = describe(x.c.data(), x.m, x.n, x.c.ld);
     GemmOpDesc<E> op{.alpha = 2, .beta = -1, .op = Operation::gemm};
     kernel_info<E> info;
-    build(&op, &a, &b, thread, &info);
+    initialize_kernel_info<E>(&op, &a, &b, nullptr, &blocking, &info);
     EXPECT_FALSE(info.pack_a || info.pack_b);
     info.driver(&op, &a, &b, &c, nullptr, &info);
     y.run(2, -1);
-    EXPECT_TRUE(same(x.c, y.c));
+    EXPECT_TRUE(x.c.all == y.c.all);
   }
 }
 
@@ -248,8 +234,8 @@ TYPED_TEST(NoCopy, idle_lanes_raise_no_exception) {
   for (Op op : {N, T})
     for (int64_t m = 1; m < 2 * 32 / int64_t{sizeof(E)}; ++m) {
       Product<E> x(op, N, m, 7, 5);
-      for (E& value : x.a.all) value = 1;
-      for (E& value : x.b.all) value = std::numeric_limits<E>::infinity();
+      x.a.fill([](auto...) { return 1; });
+      x.b.fill([](auto...) { return std::numeric_limits<E>::infinity(); });
       std::feclearexcept(FE_ALL_EXCEPT);
       x.run(1, 1);
       EXPECT_FALSE(std::fetestexcept(FE_INVALID)) << m;

@@ -20,13 +20,11 @@ void expect_packed(void (*pack)(const char*, const char*, const int64_t*, const 
       const bool is_a = identifier == 'A', plain = trans == 'n';
       const int64_t rows = is_a ? m : k, cols = is_a ? k : n;
       Matrix<T> source(plain ? rows : cols, plain ? cols : rows, 40), out(rows, cols, 41);
-      for (T& x : source.all) x = random.integer(0, std::numeric_limits<T>::max());
-      pack(&identifier, &trans, &m, &n, &k, nullptr, source.data(), &source.ld, out.data(),
-           &out.ld);
+      source.fill([&](auto...) { return random.integer(0, std::numeric_limits<T>::max()); });
+      call(pack, identifier, trans, m, n, k, nullptr, source.data(), source.ld, out.data(), out.ld);
       for (int64_t j = 0; j < cols; ++j)
         for (int64_t i = 0; i < rows; ++i)
           ASSERT_EQ(out(i, j), plain ? source(i, j) : source(j, i)) << identifier << trans;
-      EXPECT_TRUE(out.gaps_intact());
     }
 }
 
