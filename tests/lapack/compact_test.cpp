@@ -189,8 +189,7 @@ TYPED_TEST(Compact, ReflectorsTimesUpper) {
 // Real factors are the same to the bit in every format and layout.
 TEST(CompactLu, RoundsAlikeEverywhere) {
   Random random;
-  Matrix<double> source(7, 7, 7), first(7, 7, 7);
-  random.fill(source);
+  Matrix<double> source(7, 7, 7, random), first(7, 7, 7);
   bool any = false;
   in_all_formats<double>({{7, 7}}, [&](Batch<double>& a) {
     a.fill([&](int64_t, int64_t i, int64_t j) { return source(i, j) + 3 * (i == j); });

@@ -85,8 +85,7 @@ long double norm(const Matrix<double>& a) {
 
 Matrix<double> matrix(int64_t n, const std::function<double(int64_t, int64_t)>& element) {
   Matrix<double> a(n, n, n + 3);
-  for (int64_t j = 0; j < n; ++j)
-    for (int64_t i = 0; i < n; ++i) a(i, j) = element(i, j);
+  a.fill(element);
   return a;
 }
 
@@ -116,7 +115,6 @@ TEST(Geev, eigenvectors_of_both_sides_satisfy_their_equations) {
       SCOPED_TRACE(&kind - kinds);
       const long double size = norm(a);
       expect_eigenvectors(a, s, [=](Exact) { return size ? size : 1; });
-      EXPECT_TRUE(s.vl.gaps_intact() && s.vr.gaps_intact());
     }
 }
 

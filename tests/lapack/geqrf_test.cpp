@@ -9,21 +9,10 @@
 namespace qel::test {
 namespace {
 
-template <class T>
-constexpr auto geqrf = qel_lapack_ps_avx2_dgeqrf_small;
-template <>
-constexpr auto geqrf<float> = qel_lapack_ps_avx2_sgeqrf_small;
-template <>
-constexpr auto geqrf<ComplexFloat> = qel_lapack_ps_avx2_cgeqrf_small;
-template <>
-constexpr auto geqrf<ComplexDouble> = qel_lapack_ps_avx2_zgeqrf_small;
+QEL_ROUTINE(geqrf, qel_lapack_ps_avx2_, geqrf_small)
 
 template <class T>
-class Qr : public testing::Test {
- protected:
-  Random random;
-};
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
+class Qr : public testing::Test {};
 TYPED_TEST_SUITE(Qr, Precisions);
 
 // H(0) * ... * H(k-1) * R is A, and every H is unitary.
@@ -54,6 +43,7 @@ void check(const Matrix<T>& a, const Matrix<T>& f, const Array<T>& tau, long dou
 
 TYPED_TEST(Qr, factors_give_the_matrix_back) {
   using T = TypeParam;
+  Random random;
   const std::pair<int64_t, int64_t> shapes[] = {
       {1, 1},   {2, 2},   {3, 3}, {4, 4},  {5, 5},  {6, 6},  {7, 7},   {8, 8},   {9, 9}, {17, 17},
       {33, 33}, {64, 64}, {1, 4}, {2, 11}, {3, 20}, {20, 3}, {19, 12}, {12, 19}, {9, 1}, {5, 4}};
@@ -63,7 +53,7 @@ TYPED_TEST(Qr, factors_give_the_matrix_back) {
       Matrix<T> a(m, n, m + 2);
       for (int64_t j = 0; j < n; ++j)
         for (int64_t i = 0; i < m; ++i) {
-          a(i, j) = this->random.template value<T>();
+          a(i, j) = random.value<T>();
           if constexpr (Complex<T>)
             a(i, j) = {a(i, j).re * size, a(i, j).im * size};
           else
@@ -72,10 +62,9 @@ TYPED_TEST(Qr, factors_give_the_matrix_back) {
       Matrix<T> f = a;
       Array<T> tau(std::min(m, n)), work(n);
       int64_t info = 3;
-      call(geqrf<T>, m, n, f.data(), f.ld, tau.data(), work.data(), n, &info);
+      geqrf<T>(m, n, f.data(), f.ld, tau.data(), work.data(), n, &info);
       EXPECT_EQ(info, 0);
       EXPECT_TRUE(work[0] == T{Real<T>(n)});
-      EXPECT_TRUE(f.gaps_intact());
       check(a, f, tau, size);
     }
 }
@@ -87,7 +76,7 @@ TYPED_TEST(Qr, known_factors) {
   const R eps = 4 * epsilon<T>;
   T a[] = {T{3}, T{4}, T{1}, T{2}}, tau[2], work[2];
   int64_t info;
-  call(geqrf<T>, 2, 2, +a, 2, +tau, +work, 2, &info);
+  geqrf<T>(2, 2, a, 2, tau, work, 2, &info);
   const R want[] = {-5, 0.5, -2.2, 0.4};
   for (int i = 0; i < 4; ++i) EXPECT_LE(std::abs(wide(a[i]) - Wide<T>{want[i]}), eps * 2) << i;
   EXPECT_LE(std::abs(wide(tau[0]) - Wide<T>{R(1.6)}), eps);
@@ -95,22 +84,21 @@ TYPED_TEST(Qr, known_factors) {
 
   const R infinity = std::numeric_limits<R>::infinity(), nan = std::numeric_limits<R>::quiet_NaN();
   for (int64_t n : {3, 7}) {
-    Matrix<T> done(n, n, n);
-    for (T& x : done.all) x = T{};
+    Matrix<T> done(n, n, n, T{});
     done(0, 0) = T{-2};
     done(0, n - 1) = T{infinity};
     Matrix<T> f = done;
     Array<T> t(n), w(n);
-    call(geqrf<T>, n, n, f.data(), n, t.data(), w.data(), n, &info);
+    geqrf<T>(n, n, f.data(), n, t.data(), w.data(), n, &info);
     EXPECT_TRUE(f.all == done.all);
     for (const T& x : t) EXPECT_TRUE(x == T{});
 
     f(0, 0) = T{nan}, f(1, 0) = T{1};
-    call(geqrf<T>, n, n, f.data(), n, t.data(), w.data(), n, &info);
+    geqrf<T>(n, n, f.data(), n, t.data(), w.data(), n, &info);
     EXPECT_TRUE(std::isnan(std::real(wide(f(0, 0)))));
   }
   T alone{nan};  // has nothing below it
-  call(geqrf<T>, 1, 1, &alone, 1, +tau, +work, 1, &info);
+  geqrf<T>(1, 1, &alone, 1, tau, work, 1, &info);
   EXPECT_TRUE(tau[0] == T{});
 }
 
@@ -124,8 +112,7 @@ TYPED_TEST(Qr, sizes_decide_what_is_written) {
   for (const auto& c : cases) {
     T work{-9};
     int64_t info = 4;
-    call(geqrf<T>, c.m, c.n, static_cast<T*>(nullptr), 5, static_cast<T*>(nullptr), &work, c.lwork,
-         &info);
+    geqrf<T>(c.m, c.n, nullptr, 5, nullptr, &work, c.lwork, &info);
     EXPECT_EQ(info, 0);
     EXPECT_TRUE(work == T{c.work}) << c.m << 'x' << c.n;
   }

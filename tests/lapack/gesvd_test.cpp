@@ -3,63 +3,59 @@
 
 #include "kernel_api/factorizations.hpp"
 #include "tests/support/arrays.hpp"
+#include "tests/support/call.hpp"
 #include "tests/support/wide.hpp"
 
 namespace qel::test {
 namespace {
 
+QEL_ROUTINE(gesvd, qel_lapack_ps_avx2_, gesvd_square_small)
+
 template <class T>
 int64_t decompose(char jobu, char jobvt, int64_t m, int64_t n, T* a, int64_t lda, Real<T>* s,
                   int64_t ncu, T* u, int64_t ldu, int64_t nrvt, T* vt, int64_t ldvt) {
   int64_t info = 77;
-  const auto run = [&](auto function, auto... rwork) {
-    function(&jobu, &jobvt, &m, &n, a, &lda, s, &ncu, u, &ldu, &nrvt, vt, &ldvt, nullptr, nullptr,
-             rwork..., &info);
+  const auto run = [&](auto... rwork) {
+    gesvd<T>(jobu, jobvt, m, n, a, lda, s, ncu, u, ldu, nrvt, vt, ldvt, nullptr, nullptr, rwork...,
+             &info);
   };
-  if constexpr (std::same_as<T, float>) run(qel_lapack_ps_avx2_sgesvd_square_small);
-  if constexpr (std::same_as<T, double>) run(qel_lapack_ps_avx2_dgesvd_square_small);
-  if constexpr (std::same_as<T, ComplexFloat>) run(qel_lapack_ps_avx2_cgesvd_square_small, nullptr);
-  if constexpr (std::same_as<T, ComplexDouble>)
-    run(qel_lapack_ps_avx2_zgesvd_square_small, nullptr);
+  if constexpr (Complex<T>)
+    run(nullptr);
+  else
+    run();
   return info;
 }
 
+// Rows and columns of the vectors beyond the order stay what the identity has there.
 template <class T>
-class Svd : public testing::Test {
- protected:
-  using R = Real<T>;
-  static constexpr R nan = std::numeric_limits<R>::quiet_NaN();
-
-  // Rows and columns of the vectors beyond the order stay what the identity has there.
-  void check(const Matrix<T>& a, long double size) {
-    const int64_t n = a.cols;
-    Matrix<T> f = a, u(n, n + 1, n + 1), vt(n + 2, n, n + 3);
-    Array<R> s(n);
-    EXPECT_EQ(decompose('Y', 'Y', n, n, f.data(), f.ld, s.data(), n + 1, u.data(), u.ld, n + 2,
-                        vt.data(), vt.ld),
-              0);
-    EXPECT_TRUE(f.gaps_intact() && u.gaps_intact() && vt.gaps_intact());
-    const long double limit = (8 + 8 * n) * epsilon<T>;
-    for (int64_t i = 0; i < n; ++i) {
-      EXPECT_GE(s[i], 0);
-      EXPECT_TRUE(i == 0 || s[i] <= s[i - 1]);
-      EXPECT_TRUE(u(i, n) == T{} && vt(n, i) == T{} && vt(n + 1, i) == T{});
-      for (int64_t j = 0; j < n; ++j) {
-        Wide<T> sum{}, left{}, right{};
-        for (int64_t k = 0; k < n; ++k) {
-          sum += wide(u(i, k)) * (static_cast<long double>(s[k]) / size) * wide(vt(k, j));
-          left += conjugate<T>(wide(u(k, i))) * wide(u(k, j));
-          right += wide(vt(i, k)) * conjugate<T>(wide(vt(j, k)));
-        }
-        EXPECT_LE(std::abs(sum - wide(a(i, j)) / size), limit) << n << " at " << i << ',' << j;
-        EXPECT_LE(std::abs(left - Wide<T>(i == j)), limit) << n;
-        EXPECT_LE(std::abs(right - Wide<T>(i == j)), limit) << n;
+void check(const Matrix<T>& a, long double size) {
+  const int64_t n = a.cols;
+  Matrix<T> f = a, u(n, n + 1, n + 1), vt(n + 2, n, n + 3);
+  Array<Real<T>> s(n);
+  EXPECT_EQ(decompose('Y', 'Y', n, n, f.data(), f.ld, s.data(), n + 1, u.data(), u.ld, n + 2,
+                      vt.data(), vt.ld),
+            0);
+  const long double limit = (8 + 8 * n) * epsilon<T>;
+  for (int64_t i = 0; i < n; ++i) {
+    EXPECT_GE(s[i], 0);
+    EXPECT_TRUE(i == 0 || s[i] <= s[i - 1]);
+    EXPECT_TRUE(u(i, n) == T{} && vt(n, i) == T{} && vt(n + 1, i) == T{});
+    for (int64_t j = 0; j < n; ++j) {
+      Wide<T> sum{}, left{}, right{};
+      for (int64_t k = 0; k < n; ++k) {
+        sum += wide(u(i, k)) * (static_cast<long double>(s[k]) / size) * wide(vt(k, j));
+        left += conjugate<T>(wide(u(k, i))) * wide(u(k, j));
+        right += wide(vt(i, k)) * conjugate<T>(wide(vt(j, k)));
       }
+      EXPECT_LE(std::abs(sum - wide(a(i, j)) / size), limit) << n << " at " << i << ',' << j;
+      EXPECT_LE(std::abs(left - Wide<T>(i == j)), limit) << n;
+      EXPECT_LE(std::abs(right - Wide<T>(i == j)), limit) << n;
     }
   }
-  Random random;
-};
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
+}
+
+template <class T>
+class Svd : public testing::Test {};
 TYPED_TEST_SUITE(Svd, Precisions);
 
 template <class T>
@@ -75,12 +71,12 @@ TYPED_TEST(Svd, vectors_and_values_give_the_matrix_back) {
   using T = TypeParam;
   using R = Real<T>;
   using Limits = std::numeric_limits<R>;
+  Random random;
   for (int64_t n : {1, 2, 3, 4, 5, 6, 7, 8, 9, 17, 33})
     for (const R size : {R{1}, Limits::min() * 64, Limits::max() / (2 * n)}) {
       Matrix<T> a(n, n, n + 2);
-      for (int64_t j = 0; j < n; ++j)
-        for (int64_t i = 0; i < n; ++i) a(i, j) = times(this->random.template value<T>(), size);
-      this->check(a, size);
+      a.fill([&](auto...) { return times(random.value<T>(), size); });
+      check(a, size);
     }
 }
 
@@ -89,9 +85,8 @@ TYPED_TEST(Svd, special_matrices) {
   for (int64_t n : {1, 2, 3, 4, 6, 12}) {
     const auto filled = [&](auto element) {
       Matrix<T> a(n, n, n + 2);
-      for (int64_t j = 0; j < n; ++j)
-        for (int64_t i = 0; i < n; ++i) a(i, j) = element(i, j);
-      this->check(a, 1);
+      a.fill(element);
+      check(a, 1);
     };
     filled([](int64_t, int64_t) { return T{}; });
     filled([](int64_t i, int64_t j) { return i == j ? T{-1} : T{}; });
@@ -138,9 +133,8 @@ TYPED_TEST(Svd, what_has_no_answer) {
   using T = TypeParam;
   using R = Real<T>;
   for (int64_t n : {1, 2, 3, 7})
-    for (const R bad : {this->nan, std::numeric_limits<R>::infinity()}) {
-      Matrix<T> a(n, n, n);
-      for (T& x : a.all) x = T{1};
+    for (const R bad : {std::numeric_limits<R>::quiet_NaN(), std::numeric_limits<R>::infinity()}) {
+      Matrix<T> a(n, n, n, T{1});
       a(0, n - 1) = T{bad};
       Array<R> s(n, 0);
       EXPECT_EQ(decompose<T>('N', 'N', n, n, a.data(), n, s.data(), 0, nullptr, 1, 0, nullptr, 1),

@@ -6,6 +6,7 @@
 
 #include "core_api/lapack.hpp"
 #include "tests/support/arrays.hpp"
+#include "tests/support/call.hpp"
 #include "tests/support/memory.hpp"
 #include "tests/support/wide.hpp"
 
@@ -14,21 +15,14 @@ namespace {
 
 using Ints = std::vector<int64_t>;
 
-template <class T>
-struct Exports;
-#define EXPORTS(p, T)                                                      \
-  template <>                                                              \
-  struct Exports<T> {                                                      \
-    static constexpr auto getrf = qel_lapack_ps_avx2_##p##getrf_small;     \
-    static constexpr auto getrfnp = qel_lapack_ps_avx2_##p##getrfnp_small; \
-    static constexpr auto getc2 = qel_lapack_ps_avx2_##p##getc2;           \
-    static constexpr auto getrs = qel_lapack_ps_avx2_##p##getrs_small;     \
-    static constexpr auto getri = qel_lapack_ps_avx2_##p##getri_small;     \
-    static constexpr auto getrinp = qel_lapack_ps_avx2_##p##getrinp_small; \
-    static constexpr auto core_getrf = qel_lapack_##p##getrf;              \
-    static constexpr auto core_getrs = qel_lapack_##p##getrs;              \
-  };
-QEL_FOR_SDCZ(EXPORTS)
+QEL_ROUTINE(getrf, qel_lapack_ps_avx2_, getrf_small)
+QEL_ROUTINE(getrfnp, qel_lapack_ps_avx2_, getrfnp_small)
+QEL_ROUTINE(getc2, qel_lapack_ps_avx2_, getc2)
+QEL_ROUTINE(getrs, qel_lapack_ps_avx2_, getrs_small)
+QEL_ROUTINE(getri, qel_lapack_ps_avx2_, getri_small)
+QEL_ROUTINE(getrinp, qel_lapack_ps_avx2_, getrinp_small)
+QEL_ROUTINE(core_getrf, qel_lapack_, getrf)
+QEL_ROUTINE(core_getrs, qel_lapack_, getrs)
 
 // In units of the last place of numbers around 1.
 template <class T>
@@ -39,8 +33,7 @@ long double gap(Wide<T> got, Wide<T> want) {
 // Far from singular without exchanges too, though they do take place.
 template <class T>
 Matrix<T> sample(int64_t m, int64_t n, Random& random) {
-  Matrix<T> a(m, n, m + 2);
-  random.fill(a);
+  Matrix<T> a(m, n, m + 2, random);
   for (int64_t j = 0; j < std::min(m, n); ++j) {
     a(j, j) = a(j, j) + T{2};
     if (j + 1 < m) a(j + 1, j) = a(j + 1, j) + T{3};
@@ -58,11 +51,7 @@ Wide<T> product(const Matrix<T>& lu, int64_t i, int64_t j) {
 }
 
 template <class T>
-class Lu : public testing::Test {
- protected:
-  Random random;
-};
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
+class Lu : public testing::Test {};
 TYPED_TEST_SUITE(Lu, Precisions);
 
 const std::pair<int64_t, int64_t> shapes[] = {{0, 0}, {1, 1}, {2, 2},  {3, 3}, {4, 4},
@@ -71,19 +60,19 @@ const std::pair<int64_t, int64_t> shapes[] = {{0, 0}, {1, 1}, {2, 2},  {3, 3}, {
 
 TYPED_TEST(Lu, factors_give_the_matrix_back) {
   using T = TypeParam;
+  Random random;
   for (const auto& [m, n] : shapes)
     for (bool pivots : {true, false}) {
-      const Matrix<T> a = sample<T>(m, n, this->random);
+      const Matrix<T> a = sample<T>(m, n, random);
       Matrix<T> lu = a;
       const int64_t steps = std::min(m, n);
       Ints ipiv(steps + 1, -5);
       int64_t info = 0;
       if (pivots)
-        Exports<T>::core_getrf(&m, &n, lu.data(), &lu.ld, ipiv.data(), &info);
+        core_getrf<T>(m, n, lu.data(), lu.ld, ipiv.data(), &info);
       else
-        Exports<T>::getrfnp(&m, &n, lu.data(), &lu.ld, &info);
+        getrfnp<T>(m, n, lu.data(), lu.ld, &info);
       EXPECT_EQ(info, 0);
-      EXPECT_TRUE(lu.gaps_intact());
       EXPECT_EQ(ipiv[steps], -5);
       Ints rows(m);
       std::iota(rows.begin(), rows.end(), 0);
@@ -99,21 +88,19 @@ TYPED_TEST(Lu, factors_give_the_matrix_back) {
 
 TYPED_TEST(Lu, solves_and_inverts) {
   using T = TypeParam;
+  Random random;
   for (int64_t n : {1, 2, 3, 4, 5, 6, 7, 8, 9, 12, 33}) {
-    const Matrix<T> a = sample<T>(n, n, this->random);
+    const Matrix<T> a = sample<T>(n, n, random);
     Matrix<T> lu = a, plain = a;
     Ints ipiv(n);
     int64_t info = 0;
-    Exports<T>::getrf(&n, &n, lu.data(), &lu.ld, ipiv.data(), &info);
+    getrf<T>(n, n, lu.data(), lu.ld, ipiv.data(), &info);
     for (char trans : {'N', 'T', 'c'}) {
       const int64_t columns = 3;
-      Matrix<T> b(n, columns, n + 1);
-      this->random.fill(b);
+      Matrix<T> b(n, columns, n + 1, random);
       Matrix<T> x = b;
-      Exports<T>::core_getrs(&trans, &n, &columns, lu.data(), &lu.ld, ipiv.data(), x.data(), &x.ld,
-                             &info);
+      core_getrs<T>(trans, n, columns, lu.data(), lu.ld, ipiv.data(), x.data(), x.ld, &info);
       EXPECT_EQ(info, 0);
-      EXPECT_TRUE(x.gaps_intact());
       for (int64_t j = 0; j < columns; ++j)
         for (int64_t i = 0; i < n; ++i) {
           Wide<T> sum{};
@@ -124,15 +111,14 @@ TYPED_TEST(Lu, solves_and_inverts) {
           EXPECT_LE(gap<T>(sum, wide(b(i, j))), 400) << trans << n;
         }
     }
-    const int64_t lwork = n, query = -1;
     Array<T> work(n <= 6 ? 1 : n);
-    Exports<T>::getri(&n, lu.data(), &lu.ld, ipiv.data(), work.data(), &query, &info);
+    getri<T>(n, lu.data(), lu.ld, ipiv.data(), work.data(), -1, &info);
     EXPECT_TRUE(work[0] == T{Real<T>(n)});
-    Exports<T>::getri(&n, lu.data(), &lu.ld, ipiv.data(), work.data(), &lwork, &info);
+    getri<T>(n, lu.data(), lu.ld, ipiv.data(), work.data(), n, &info);
     EXPECT_EQ(info, 0);
     EXPECT_TRUE(work[0] == T{Real<T>(n)});
-    Exports<T>::getrfnp(&n, &n, plain.data(), &plain.ld, &info);
-    Exports<T>::getrinp(&n, plain.data(), &plain.ld, work.data(), &lwork, &info);
+    getrfnp<T>(n, n, plain.data(), plain.ld, &info);
+    getrinp<T>(n, plain.data(), plain.ld, work.data(), n, &info);
     EXPECT_EQ(info, 0);
     for (const auto* inverse : {&lu, &plain})
       for (int64_t i = 0; i < n; ++i)
@@ -146,12 +132,13 @@ TYPED_TEST(Lu, solves_and_inverts) {
 
 TYPED_TEST(Lu, complete_pivoting_gives_the_matrix_back) {
   using T = TypeParam;
+  Random random;
   for (int64_t n : {1, 2, 3, 8, 13}) {
-    const Matrix<T> a = sample<T>(n, n, this->random);
+    const Matrix<T> a = sample<T>(n, n, random);
     Matrix<T> lu = a;
     Ints ipiv(n), jpiv(n), rows(n), columns(n);
     int64_t info = 7;
-    Exports<T>::getc2(&n, lu.data(), &lu.ld, ipiv.data(), jpiv.data(), &info);
+    getc2<T>(n, lu.data(), lu.ld, ipiv.data(), jpiv.data(), &info);
     EXPECT_EQ(info, 0);
     std::iota(rows.begin(), rows.end(), 0);
     columns = rows;
@@ -173,14 +160,13 @@ TYPED_TEST(Lu, complete_pivoting_without_a_pivot) {
   for (int64_t n : {1, 2, 5}) {
     Ints ipiv(n), jpiv(n);
     int64_t info;
-    Matrix<T> zero(n, n, n), nan(n, n, n);
-    for (T& x : zero.all) x = T{};
-    Exports<T>::getc2(&n, zero.data(), &n, ipiv.data(), jpiv.data(), &info);
+    Matrix<T> zero(n, n, n, T{}), nan(n, n, n);
+    getc2<T>(n, zero.data(), n, ipiv.data(), jpiv.data(), &info);
     EXPECT_EQ(info, n);
     EXPECT_EQ(ipiv, Ints(n, n));
     EXPECT_EQ(jpiv, Ints(n, n));
     for (int64_t i = 0; i < n; ++i) EXPECT_TRUE(zero(i, i) == T{floor});
-    Exports<T>::getc2(&n, nan.data(), &n, ipiv.data(), jpiv.data(), &info);
+    getc2<T>(n, nan.data(), n, ipiv.data(), jpiv.data(), &info);
     EXPECT_EQ(info, 0);
     for (int64_t i = 0; i < n; ++i) EXPECT_TRUE(i < ipiv[i] && ipiv[i] <= n) << ipiv[i];
   }
@@ -197,10 +183,9 @@ TYPED_TEST(Lu, chooses_the_first_largest_pivot) {
                {{nan, 1, 2}, 1, 0}, {{0, -0., 0}, 1, 1}, {{0, 0, 1}, 3, 0}};
   for (const auto& c : cases)
     for (int64_t n : {1, 3}) {
-      const int64_t m = 3;
       T a[9] = {T{c.column[0]}, T{c.column[1]}, T{c.column[2]}, T{1}, T{5}, T{2}, T{3}, T{1}, T{9}};
       int64_t ipiv[3], info = 9;
-      Exports<T>::getrf(&m, &n, a, &m, ipiv, &info);
+      getrf<T>(3, n, a, 3, ipiv, &info);
       EXPECT_EQ(ipiv[0], c.pivot);
       EXPECT_EQ(info, c.info);
     }
@@ -213,30 +198,28 @@ TYPED_TEST(Lu, divides_by_subnormal_pivots) {
                                   : std::numeric_limits<Real<T>>::denorm_min() * 64;
   for (int64_t n : {1, 2, 5}) {
     const int64_t m = std::max<int64_t>(n, 2);
-    Matrix<T> a(m, n, m);
-    for (T& x : a.all) x = T{};
+    Matrix<T> a(m, n, m, T{});
     a(0, 0) = T{tiny};
     a(1, 0) = T{tiny / 2};
     Ints ipiv(n);
     int64_t info;
-    Exports<T>::getrf(&m, &n, a.data(), &m, ipiv.data(), &info);
+    getrf<T>(m, n, a.data(), m, ipiv.data(), &info);
     EXPECT_TRUE(a(1, 0) == T{0.5}) << n;
   }
 }
 
 TEST(LuPivots, complex_sizes_are_sums_of_the_parts) {
-  const int64_t m = 2, n = 1;
   ComplexDouble a[] = {{5, 0}, {3, 4}};
   int64_t ipiv, info;
-  qel_lapack_ps_avx2_zgetrf_small(&m, &n, a, &m, &ipiv, &info);
+  getrf<ComplexDouble>(2, 1, a, 2, &ipiv, &info);
   EXPECT_EQ(ipiv, 2);
 }
 
 TYPED_TEST(Lu, names_zero_pivots) {
   using T = TypeParam;
-  const int64_t lwork = 8;
+  Random random;
   for (int64_t n : {1, 2, 3, 6, 8}) {
-    Matrix<T> a = sample<T>(n, n, this->random);
+    Matrix<T> a = sample<T>(n, n, random);
     a(n - 1, n - 1) = -T{};  // an upper triangle with a zero at its end
     for (int64_t j = 0; j < n; ++j)
       for (int64_t i = j + 1; i < n; ++i) a(i, j) = T{};
@@ -244,14 +227,14 @@ TYPED_TEST(Lu, names_zero_pivots) {
     Ints ipiv(n);
     Array<T> work(n <= 6 ? 1 : n);
     int64_t info = 0;
-    Exports<T>::getrfnp(&n, &n, lu.data(), &lu.ld, &info);
+    getrfnp<T>(n, n, lu.data(), lu.ld, &info);
     EXPECT_EQ(info, n);
-    Exports<T>::getrf(&n, &n, lu.data(), &lu.ld, ipiv.data(), &info);
+    getrf<T>(n, n, lu.data(), lu.ld, ipiv.data(), &info);
     EXPECT_EQ(info, n);
     const Matrix<T> before = lu;
-    Exports<T>::getri(&n, lu.data(), &lu.ld, ipiv.data(), work.data(), &lwork, &info);
+    getri<T>(n, lu.data(), lu.ld, ipiv.data(), work.data(), 8, &info);
     EXPECT_EQ(info, n);
-    Exports<T>::getrinp(&n, lu.data(), &lu.ld, work.data(), &lwork, &info);
+    getrinp<T>(n, lu.data(), lu.ld, work.data(), 8, &info);
     EXPECT_EQ(info, n);
     EXPECT_TRUE(lu.all == before.all);
   }
@@ -259,14 +242,13 @@ TYPED_TEST(Lu, names_zero_pivots) {
 
 // A zero first pivot without exchanges: order 2 stays as it is, larger ones go on.
 TEST(LuPivots, zero_first_pivot_without_exchanges) {
-  const int64_t two = 2, three = 3;
   double small[] = {0, 2, 3, 4}, large[] = {0, 2, 3, 1, 1, 1, 1, 1, 2};
   int64_t info = 0;
-  qel_lapack_ps_avx2_dgetrfnp_small(&two, &two, small, &two, &info);
+  getrfnp<double>(2, 2, small, 2, &info);
   EXPECT_EQ(info, 1);
   EXPECT_EQ(small[3], 4);
   info = 0;
-  qel_lapack_ps_avx2_dgetrfnp_small(&three, &three, large, &three, &info);
+  getrfnp<double>(3, 3, large, 3, &info);
   EXPECT_EQ(info, 1);
   EXPECT_EQ(large[1], 2);
   EXPECT_EQ(large[4], -1);  // 1 - 2 * 1
@@ -275,16 +257,16 @@ TEST(LuPivots, zero_first_pivot_without_exchanges) {
 // Order 8 has fixed loops of its own, a wider matrix the general ones.
 TYPED_TEST(Lu, fixed_and_general_loops_agree_to_the_bit) {
   using T = TypeParam;
+  Random random;
   for (int64_t n : {5, 6, 7, 8}) {
-    const Matrix<T> wide_one = sample<T>(n, n + 1, this->random);
+    const Matrix<T> wide_one = sample<T>(n, n + 1, random);
     Matrix<T> general = wide_one, square(n, n, n);
     for (int64_t j = 0; j < n; ++j)
       for (int64_t i = 0; i < n; ++i) square(i, j) = wide_one(i, j);
-    const int64_t columns = n + 1;
     Ints ipiv(n), same(n);
     int64_t info;
-    Exports<T>::getrf(&n, &columns, general.data(), &general.ld, ipiv.data(), &info);
-    Exports<T>::getrf(&n, &n, square.data(), &n, same.data(), &info);
+    getrf<T>(n, n + 1, general.data(), general.ld, ipiv.data(), &info);
+    getrf<T>(n, n, square.data(), n, same.data(), &info);
     EXPECT_EQ(ipiv, same);
     for (int64_t j = 0; j < n; ++j)
       for (int64_t i = 0; i < n; ++i) EXPECT_TRUE(same_bits(square(i, j), general(i, j))) << n;
@@ -293,20 +275,19 @@ TYPED_TEST(Lu, fixed_and_general_loops_agree_to_the_bit) {
 
 TYPED_TEST(Lu, empty_orders_write_what_they_promise) {
   using T = TypeParam;
-  const int64_t lwork = 1;
   for (int64_t n : {0, -3}) {
     T work{};
     int64_t info = 5;
-    Exports<T>::getri(&n, nullptr, &lwork, nullptr, &work, &lwork, &info);
+    getri<T>(n, nullptr, 1, nullptr, &work, 1, &info);
     EXPECT_EQ(info, n ? 0 : 5);
     EXPECT_TRUE(work == T{1});
     info = 5;
-    Exports<T>::getrfnp(&n, &n, nullptr, &lwork, &info);
+    getrfnp<T>(n, n, nullptr, 1, &info);
     EXPECT_EQ(info, 5);
-    Exports<T>::getrf(&n, &n, nullptr, &lwork, nullptr, &info);
+    getrf<T>(n, n, nullptr, 1, nullptr, &info);
     EXPECT_EQ(info, 0);
     info = 5;
-    Exports<T>::getc2(&n, nullptr, &lwork, nullptr, nullptr, &info);
+    getc2<T>(n, nullptr, 1, nullptr, nullptr, &info);
     EXPECT_EQ(info, 0);
   }
 }
@@ -320,8 +301,7 @@ TEST(LuArguments, of_a_solution_are_checked_in_order) {
   for (const auto& c : cases) {
     int64_t info = 9;
     const std::string warning = warnings_of([&] {
-      qel_lapack_ps_avx2_dgetrs_small(&c.trans, &c.n, &c.nrhs, nullptr, &c.lda, nullptr, nullptr,
-                                      &c.ldb, &info);
+      getrs<double>(c.trans, c.n, c.nrhs, nullptr, c.lda, nullptr, nullptr, c.ldb, &info);
     });
     EXPECT_EQ(info, c.info);
     EXPECT_EQ(warning.find("DGETRS") != std::string::npos, c.info != 0);

@@ -8,28 +8,12 @@
 namespace qel::test {
 namespace {
 
-template <class T>
-using Norm = Real<T> (*)(const char*, const char*, const int64_t*, const T*, const int64_t*,
-                         Real<T>*);
-template <class T>
-struct Exports;
-#define EXPORTS(p, T, ...)                                          \
-  template <>                                                       \
-  struct Exports<T> {                                               \
-    static constexpr auto general = qel_lapack_ps_avx2_x##p##lange; \
-    static constexpr Norm<T> symmetric[] = {__VA_ARGS__};           \
-  };
-EXPORTS(s, float, qel_lapack_ps_avx2_xslansy)
-EXPORTS(d, double, qel_lapack_ps_avx2_xdlansy)
-EXPORTS(c, ComplexFloat, qel_lapack_ps_avx2_xclansy, qel_lapack_ps_avx2_xclanhe)
-EXPORTS(z, ComplexDouble, qel_lapack_ps_avx2_xzlansy, qel_lapack_ps_avx2_xzlanhe)
+QEL_ROUTINE(lange, qel_lapack_ps_avx2_x, lange)
+QEL_ROUTINE(lansy, qel_lapack_ps_avx2_x, lansy)
+QEL_TWIN_ROUTINE(lanhe, qel_lapack_ps_avx2_x, lansy, qel_lapack_ps_avx2_x, lanhe)
 
 template <class T>
-class Norms : public testing::Test {
- protected:
-  Random random;
-};
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
+class Norms : public testing::Test {};
 TYPED_TEST_SUITE(Norms, Precisions);
 
 // By the definition, from the sizes of all elements. Comparisons with NaN are false: it stays.
@@ -59,14 +43,14 @@ const std::pair<char, char> letters[] = {{'M', 'M'}, {'m', 'M'}, {'O', 'O'}, {'1
 TYPED_TEST(Norms, of_general_matrices) {
   using T = TypeParam;
   using R = Real<T>;
+  Random random;
   constexpr int64_t shapes[][2] = {{0, 0}, {0, 3}, {3, 0},  {-2, 3}, {3, -2},  {1, 1},
                                    {3, 5}, {7, 9}, {33, 6}, {70, 3}, {140, 2}, {200, 5}};
   for (const auto& [m, n] : shapes) {
-    Matrix<T> a(m, n, m + 3);
-    this->random.fill(a);
+    Matrix<T> a(m, n, m + 3, random);
     for (const auto& [letter, meaning] : letters) {
       Array<R> work(meaning == 'I' ? m : 0);
-      const R got = call(Exports<T>::general, letter, m, n, a.data(), a.ld, work.data());
+      const R got = lange<T>(letter, m, n, a.data(), a.ld, work.data());
       const long double want = meaning == 'X' ? 0 : norm(meaning, m, n, [&](int64_t i, int64_t j) {
         return std::abs(wide(a(i, j)));
       });
@@ -78,14 +62,15 @@ TYPED_TEST(Norms, of_general_matrices) {
 TYPED_TEST(Norms, of_symmetric_matrices) {
   using T = TypeParam;
   using R = Real<T>;
+  Random random;
   for (int64_t n : {-1, 0, 1, 2, 5, 17, 40, 75})
     for (char uplo : {'U', 'u', 'L', 'x'})
-      for (bool hermitian = false; const auto norm_of : Exports<T>::symmetric) {
+      for (bool hermitian : {false, true}) {
+        if (hermitian && !Complex<T>) continue;
         const bool upper = uplo == 'U' || uplo == 'u';
         Matrix<T> a(n, n, n + 3);
         for (int64_t j = 0; j < n; ++j)
-          for (int64_t i = upper ? 0 : j; i < (upper ? j + 1 : n); ++i)
-            a(i, j) = this->random.template value<T>();
+          for (int64_t i = upper ? 0 : j; i < (upper ? j + 1 : n); ++i) a(i, j) = random.value<T>();
         if constexpr (Complex<T>)
           for (int64_t j = 0; hermitian && j < n; ++j) a(j, j).im = poison<R>();
         const auto size = [&](int64_t i, int64_t j) -> long double {
@@ -95,7 +80,8 @@ TYPED_TEST(Norms, of_symmetric_matrices) {
         };
         for (const auto& [letter, meaning] : letters) {
           Array<R> work(meaning == 'I' || meaning == 'O' ? n : 0);
-          const R got = call(norm_of, letter, uplo, n, a.data(), a.ld, work.data());
+          const R got =
+              (hermitian ? lanhe<T> : lansy<T>)(letter, uplo, n, a.data(), a.ld, work.data());
           const long double want = meaning == 'X' ? 0 : norm(meaning, n, n, size);
           EXPECT_LE(distance(got, want, want), 8) << letter << uplo << n << hermitian;
           for (int64_t i = 0; upper && i < work.size(); ++i) {
@@ -103,7 +89,6 @@ TYPED_TEST(Norms, of_symmetric_matrices) {
             EXPECT_LE(distance(work[i], row, row), 8);
           }
         }
-        hermitian = true;
       }
 }
 
@@ -127,8 +112,7 @@ TYPED_TEST(Norms, of_extreme_elements) {
                                            {small, 0},
                                            {small, small},
                                            {tiny, tiny}}) {
-          Matrix<T> a(n, n, n);
-          for (T& x : a.all) x = T{};
+          Matrix<T> a(n, n, n, T{});
           a(row, column) = a(column, row) = T{value};
           if constexpr (Complex<T>) a(row, column).im = a(column, row).im = value;
           a(n - 1, 0) = a(0, n - 1) = a(0, n - 1) == T{} ? T{other} : a(0, n - 1);
@@ -143,10 +127,9 @@ TYPED_TEST(Norms, of_extreme_elements) {
                   << letter << n << ' ' << row << ',' << column << ' ' << value << ' ' << other
                   << ": " << got;
             };
-            expect_close(call(Exports<T>::general, letter, n, n, a.data(), n, work.data()));
+            expect_close(lange<T>(letter, n, n, a.data(), n, work.data()));
             for (char uplo : {'U', 'L'})
-              expect_close(
-                  call(Exports<T>::symmetric[0], letter, uplo, n, a.data(), n, work.data()));
+              expect_close(lansy<T>(letter, uplo, n, a.data(), n, work.data()));
           }
         }
 }
@@ -210,13 +193,14 @@ auto size_of(T a) {
 TYPED_TEST(Norms, add_in_a_stated_order) {
   using T = TypeParam;
   using R = Real<T>;
+  Random random;
   constexpr size_t lanes = 32 / sizeof(R);
   constexpr bool is_z = std::same_as<T, ComplexDouble>;
   for (size_t n = 1; n < 150; ++n) {
     std::vector<T> column(n);
     std::vector<R> sizes;
     for (T& x : column) {
-      x = this->random.template value<T>();
+      x = random.value<T>();
       sizes.push_back(size_of(x));
     }
     R want = 0;
@@ -231,7 +215,7 @@ TYPED_TEST(Norms, add_in_a_stated_order) {
       for (size_t i = vectors; i < n; ++i) want = want + size_of(column[i]);
       want = partial.add_halves() + want;
     }
-    EXPECT_EQ(call(Exports<T>::general, 'O', n, 1, column.data(), n, nullptr), want) << n;
+    EXPECT_EQ(lange<T>('O', n, 1, column.data(), n, nullptr), want) << n;
 
     // What is beside the diagonal element, which comes first in a lower triangle and last in an
     // upper one.
@@ -243,16 +227,16 @@ TYPED_TEST(Norms, add_in_a_stated_order) {
     std::copy(column.begin(), column.end(), lower.begin());
     std::copy(column.begin(), column.end(), upper.end() - n);
     std::vector<R> work(n);
-    EXPECT_EQ(call(Exports<T>::symmetric[0], 'O', 'L', n, lower.data(), n, work.data()),
+    EXPECT_EQ(lansy<T>('O', 'L', n, lower.data(), n, work.data()),
               sum({sizes.begin() + 1, sizes.end()}, sizes[0]))
         << n;
     want = sum({sizes.begin(), sizes.end() - 1}, 0) + size_of(column[n - 1]);
-    EXPECT_EQ(call(Exports<T>::symmetric[0], 'O', 'U', n, upper.data(), n, work.data()), want) << n;
+    EXPECT_EQ(lansy<T>('O', 'U', n, upper.data(), n, work.data()), want) << n;
 
     // Rows: single complex sizes are rounded first where they fill a vector.
     std::vector<T> two_columns = column;
-    for (size_t i = 0; i < n; ++i) two_columns.push_back(this->random.template value<T>());
-    call(Exports<T>::general, 'I', n, 2, two_columns.data(), n, work.data());
+    for (size_t i = 0; i < n; ++i) two_columns.push_back(random.value<T>());
+    lange<T>('I', n, 2, two_columns.data(), n, work.data());
     for (size_t i = 0; i < n; ++i) {
       const auto size = size_of(two_columns[n + i]);
       want = sizes[i] + (i < n - n % lanes ? R(size) : size);

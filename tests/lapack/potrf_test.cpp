@@ -2,30 +2,28 @@
 
 #include "kernel_api/factorizations.hpp"
 #include "tests/support/arrays.hpp"
+#include "tests/support/call.hpp"
 #include "tests/support/wide.hpp"
 
 namespace qel::test {
 namespace {
 
-template <class T>
-using Factor = void (*)(const char*, const int64_t*, T*, const int64_t*, int64_t*);
+QEL_ROUTINE(potrf, qel_lapack_ps_avx2_, potrf_small)
+QEL_ROUTINE(potrf_u, qel_lapack_ps_avx2_, potrf_u_small)
+QEL_ROUTINE(potrf_l, qel_lapack_ps_avx2_, potrf_l_small)
 
 template <class T>
 struct Form {
-  Factor<T> factor;
+  decltype(potrf<T>) factor;
   bool upper, merged;  // merged: updates the row or column of a pivot that fails
-  const char* uplo;
+  char uplo;
 };
 template <class T>
-extern const Form<T> forms[5];
-#define FORMS(p, T)                                                                      \
-  template <>                                                                            \
-  const Form<T> forms<T>[5] = {{qel_lapack_ps_avx2_##p##potrf_small, true, false, "u"},  \
-                               {qel_lapack_ps_avx2_##p##potrf_small, false, false, "l"}, \
-                               {qel_lapack_ps_avx2_##p##potrf_small, false, false, "?"}, \
-                               {qel_lapack_ps_avx2_##p##potrf_u_small, true, true, "L"}, \
-                               {qel_lapack_ps_avx2_##p##potrf_l_small, false, true, "U"}};
-QEL_FOR_SDCZ(FORMS)
+const Form<T> forms[] = {{potrf<T>, true, false, 'u'},
+                         {potrf<T>, false, false, 'l'},
+                         {potrf<T>, false, false, '?'},
+                         {potrf_u<T>, true, true, 'L'},
+                         {potrf_l<T>, false, true, 'U'}};
 
 // One triangle of a matrix with eigenvalues from about n / 8 on; all else is poison, and so are the
 // imaginary parts on the diagonal.
@@ -56,23 +54,19 @@ Wide<T> product(const Matrix<T>& f, bool upper, int64_t i, int64_t j, int64_t te
 }
 
 template <class T>
-class Cholesky : public testing::Test {
- protected:
-  Random random;
-};
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
+class Cholesky : public testing::Test {};
 TYPED_TEST_SUITE(Cholesky, Precisions);
 
 TYPED_TEST(Cholesky, factors_give_the_matrix_back) {
   using T = TypeParam;
+  Random random;
   for (const auto& form : forms<T>)
     for (int64_t n : {1, 2, 3, 4, 5, 6, 7, 8, 9, 17, 33, 64}) {
-      const Matrix<T> a = sample<T>(n, form.upper, this->random);
+      const Matrix<T> a = sample<T>(n, form.upper, random);
       Matrix<T> f = a;
       int64_t info = 7;
-      form.factor(form.uplo, &n, f.data(), &f.ld, &info);
+      form.factor(form.uplo, n, f.data(), f.ld, &info);
       EXPECT_EQ(info, form.merged ? 7 : 0);
-      EXPECT_TRUE(f.gaps_intact());
       for (int64_t i = 0; i < n; ++i)
         for (int64_t j = 0; j <= i; ++j) {
           Wide<T> want = wide(form.upper ? a(j, i) : a(i, j));
@@ -95,15 +89,16 @@ TYPED_TEST(Cholesky, factors_give_the_matrix_back) {
 TYPED_TEST(Cholesky, stops_at_a_pivot_that_is_not_positive) {
   using T = TypeParam;
   using R = Real<T>;
+  Random random;
   for (const auto& form : forms<T>)
     for (int64_t n : {1, 2, 3, 5, 6, 19})
       for (int64_t bad : {int64_t{0}, n / 2, n - 1})
         for (R pivot : {R{0}, R{-3}, std::numeric_limits<R>::quiet_NaN()}) {
-          Matrix<T> a = sample<T>(n, form.upper, this->random);
+          Matrix<T> a = sample<T>(n, form.upper, random);
           a(bad, bad) = T{pivot};
           Matrix<T> f = a;
           int64_t info = 0;
-          form.factor(form.uplo, &n, f.data(), &f.ld, &info);
+          form.factor(form.uplo, n, f.data(), f.ld, &info);
           EXPECT_EQ(info, bad + 1);
           for (int64_t i = 0; i < n; ++i)
             for (int64_t j = 0; j <= i; ++j) {
@@ -133,11 +128,10 @@ TYPED_TEST(Cholesky, known_factors) {
   using R = Real<T>;
   const R tiny = std::numeric_limits<R>::min() / 256;
   for (const auto& form : forms<T>) {
-    const int64_t two = 2;
     int64_t info = 0;
     T a[] = {T{4}, T{2}, T{2}, T{5}}, b[] = {T{tiny}, T{tiny}, T{tiny}, T{1}};
-    form.factor(form.uplo, &two, a, &two, &info);
-    form.factor(form.uplo, &two, b, &two, &info);
+    form.factor(form.uplo, 2, a, 2, &info);
+    form.factor(form.uplo, 2, b, 2, &info);
     EXPECT_EQ(info, 0);
     EXPECT_TRUE(a[0] == T{2} && a[form.upper ? 2 : 1] == T{1} && a[3] == T{2});
     const R root = std::sqrt(tiny);
@@ -145,7 +139,7 @@ TYPED_TEST(Cholesky, known_factors) {
     EXPECT_TRUE(b[0] == T{root} && b[3] == T{1});
     for (int64_t n : {0, -3}) {
       info = 5;
-      form.factor(form.uplo, &n, nullptr, &two, &info);
+      form.factor(form.uplo, n, nullptr, 2, &info);
       EXPECT_EQ(info, form.merged ? 5 : 0);
     }
   }

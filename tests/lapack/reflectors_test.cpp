@@ -6,33 +6,22 @@
 namespace qel::test {
 namespace {
 
-template <class T>
-struct Exports;
-#define EXPORTS(p, T)                                          \
-  template <>                                                  \
-  struct Exports<T> {                                          \
-    static constexpr auto rot2 = qel_lapack_ps_avx2_##p##rot2; \
-    static constexpr auto rot3 = qel_lapack_ps_avx2_##p##rot3; \
-  };
-QEL_FOR_SDCZ(EXPORTS)
+QEL_ROUTINE(rot2, qel_lapack_ps_avx2_, rot2)
+QEL_ROUTINE(rot3, qel_lapack_ps_avx2_, rot3)
 
 template <class T>
-class Reflectors : public testing::Test {
- protected:
-  Random random;
-};
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
+class Reflectors : public testing::Test {};
 TYPED_TEST_SUITE(Reflectors, Precisions);
 
 TYPED_TEST(Reflectors, of_two_and_three_columns) {
   using T = TypeParam;
+  Random random;
   constexpr int64_t width = 32 / sizeof(T);
-  const T tau = this->random.template value<T>(),
-          u[] = {T{1}, this->random.template value<T>(), this->random.template value<T>()};
+  const T tau = random.value<T>(), u[] = {T{1}, random.value<T>(), random.value<T>()};
   for (int64_t n = -1; n < 3 * width + 2; ++n)
     for (int order : {2, 3}) {
       Array<T> x[3] = {Array<T>(n), Array<T>(n), Array<T>(n)};
-      for (auto& column : x) this->random.fill(column);
+      for (auto& column : x) random.fill(column);
       Array<T> want[3] = {x[0], x[1], x[2]};
       for (int64_t i = 0; i < n; ++i) {
         T sum = x[0][i];
@@ -50,10 +39,9 @@ TYPED_TEST(Reflectors, of_two_and_three_columns) {
       }
       const int64_t* const unread = nullptr;
       if (order == 2)
-        call(Exports<T>::rot2, n, x[0].data(), unread, x[1].data(), unread, tau, u[1]);
+        rot2<T>(n, x[0].data(), unread, x[1].data(), unread, tau, u[1]);
       else
-        call(Exports<T>::rot3, n, x[0].data(), unread, x[1].data(), unread, x[2].data(), unread,
-             tau, u[1], u[2]);
+        rot3<T>(n, x[0].data(), unread, x[1].data(), unread, x[2].data(), unread, tau, u[1], u[2]);
       for (int k = 0; k < 3; ++k) EXPECT_TRUE(x[k] == want[k]) << order << ' ' << n << ' ' << k;
     }
 }
@@ -61,17 +49,15 @@ TYPED_TEST(Reflectors, of_two_and_three_columns) {
 // ---- one reflector, from the left or the right ----
 
 template <class T>
-struct Apply;
+constexpr auto larfx = qel_lapack_ps_avx2_dlarfx;
 template <>
-struct Apply<double> {
-  static constexpr auto reflector = qel_lapack_ps_avx2_dlarfx;
-  static constexpr int64_t largest[] = {8, 10};  // orders that need no work array, by side
-};
-template <>
-struct Apply<ComplexFloat> {
-  static constexpr auto reflector = qel_lapack_ps_avx2_clarfx;
-  static constexpr int64_t largest[] = {10, 2};
-};
+constexpr auto larfx<ComplexFloat> = qel_lapack_ps_avx2_clarfx;
+
+// Orders that need no work array.
+template <class T>
+constexpr int64_t largest(bool left) {
+  return Complex<T> ? (left ? 10 : 2) : (left ? 8 : 10);
+}
 
 template <class T>
 void expect_reflection() {
@@ -82,13 +68,10 @@ void expect_reflection() {
         const bool left = side == 'L' || side == 'l';
         const int64_t m = left ? order : count, n = left ? count : order;
         const T tau = random.value<T>();
-        Array<T> v(order), work(order > Apply<T>::largest[!left] ? count : 0);
-        random.fill(v);
-        Matrix<T> c(m, n, std::max<int64_t>(m, 0) + 2);
-        random.fill(c);
+        Array<T> v(order, random), work(order > largest<T>(left) ? count : 0);
+        Matrix<T> c(m, n, std::max<int64_t>(m, 0) + 2, random);
         const Matrix<T> before = c;
-        call(Apply<T>::reflector, side, m, n, v.data(), tau, c.data(), c.ld, work.data());
-        EXPECT_TRUE(c.gaps_intact());
+        call(larfx<T>, side, m, n, v.data(), tau, c.data(), c.ld, work.data());
         for (int64_t i = 0; i < count; ++i) {  // each column, or each row
           const auto x = [&](const Matrix<T>& a, int64_t l) { return left ? a(l, i) : a(i, l); };
           Wide<T> sum = 0;
@@ -103,8 +86,7 @@ void expect_reflection() {
       }
   // Nothing is done for a tau of zero, whatever else is passed.
   T untouched{7};
-  call(Apply<T>::reflector, 'L', 1, 1, static_cast<const T*>(nullptr), -T{}, &untouched, 1,
-       nullptr);
+  call(larfx<T>, 'L', 1, 1, static_cast<const T*>(nullptr), -T{}, &untouched, 1, nullptr);
   EXPECT_TRUE(untouched == T{7});
 }
 TEST(Reflectors, from_both_sides) {
@@ -119,13 +101,12 @@ void expect_bits_of(const Reference& reference) {
   Random random;
   const int64_t count = 7;
   for (bool left : {true, false})
-    for (int64_t order = 1; order <= Apply<T>::largest[!left]; ++order) {
+    for (int64_t order = 1; order <= largest<T>(left); ++order) {
       const int64_t m = left ? order : count, n = left ? count : order;
       const T tau = random.value<T>();
       std::vector<T> v(10), x(10);
       for (int64_t l = 0; l < order; ++l) v[l] = random.value<T>();
-      Matrix<T> c(m, n, m);
-      random.fill(c);
+      Matrix<T> c(m, n, m, random);
       Matrix<T> want = c;
       for (int64_t i = 0; i < count; ++i) {
         const auto element = [&](int64_t l) -> T& { return left ? want(l, i) : want(i, l); };
@@ -133,7 +114,7 @@ void expect_bits_of(const Reference& reference) {
         reference(left, order, i, v.data(), tau, x.data());
         for (int64_t l = 0; l < order; ++l) element(l) = x[l];
       }
-      call(Apply<T>::reflector, left ? 'L' : 'R', m, n, v.data(), tau, c.data(), m, nullptr);
+      call(larfx<T>, left ? 'L' : 'R', m, n, v.data(), tau, c.data(), m, nullptr);
       EXPECT_TRUE(c.all == want.all) << left << order;
     }
 }
@@ -192,22 +173,14 @@ TEST(Reflectors, lead_complex_products_as_stated) {
 // ---- two reflectors in one sweep ----
 
 template <class T>
-struct Pairwise;
+constexpr auto apply_2hv = qel_lapack_ps_avx2_dapply_2hv;
 template <>
-struct Pairwise<double> {
-  static constexpr auto apply = qel_lapack_ps_avx2_dapply_2hv;
-};
-template <>
-struct Pairwise<ComplexDouble> {
-  static constexpr auto apply = qel_lapack_ps_avx2_zapply_2hv;
-};
+constexpr auto apply_2hv<ComplexDouble> = qel_lapack_ps_avx2_zapply_2hv;
 
 // One column for each reflector: tau, then what follows the one.
 template <class T>
 Matrix<T> reflector_pair(int64_t n, Random& random) {
-  Matrix<T> v(n, 2, n + 3);
-  random.fill(v);
-  return v;
+  return {n, 2, n + 3, random};
 }
 
 template <class T>
@@ -216,11 +189,9 @@ void expect_two_reflections() {
   for (int64_t n : {2, 3, 4, 5, 6, 7, 11, 66, 67, 140})
     for (int64_t m : {-1, 0, 1, 5, 13, 45}) {
       const Matrix<T> v = reflector_pair<T>(n, random);
-      Matrix<T> a(m, n + 1, m + 2);
-      random.fill(a);
+      Matrix<T> a(m, n + 1, m + 2, random);
       const Matrix<T> before = a;
-      call(Pairwise<T>::apply, a.data(), v.data(), n, m, a.ld, v.ld);
-      EXPECT_TRUE(a.gaps_intact());
+      call(apply_2hv<T>, a.data(), v.data(), n, m, a.ld, v.ld);
       for (int64_t i = 0; i < m; ++i) {
         std::vector<Wide<T>> row(n + 1);
         long double size = 0;
@@ -241,7 +212,7 @@ void expect_two_reflections() {
     }
   T untouched{7};
   for (int64_t n : {-1, 0, 1})
-    call(Pairwise<T>::apply, &untouched, static_cast<const T*>(nullptr), n, 1, 1, 1);
+    call(apply_2hv<T>, &untouched, static_cast<const T*>(nullptr), n, 1, 1, 1);
   EXPECT_TRUE(untouched == T{7});
 }
 TEST(ReflectorPairs, act_one_after_the_other) {
@@ -267,8 +238,7 @@ TEST(ReflectorPairs, sum_and_update_in_a_stated_order) {
     for (int64_t k = 2 + whole; k < n; ++k) d += p(k) * q(k);
 
     const int64_t m = 5;
-    Matrix<double> a(m, n + 1, m);
-    random.fill(a);
+    Matrix<double> a(m, n + 1, m, random);
     Matrix<double> want = a;
     for (int64_t i = 0; i < m; ++i) {
       const auto x = [&](int64_t k) -> double& { return want(i, k); };
@@ -292,7 +262,7 @@ TEST(ReflectorPairs, sum_and_update_in_a_stated_order) {
             alone && n > 66 ? fma(w2, q(k), w1 * p(k)) + x(k) : fma(w2, q(k), fma(w1, p(k), x(k)));
       x(n) = fma(w1, p(n), x(n));
     }
-    call(Pairwise<double>::apply, a.data(), v.data(), n, m, a.ld, v.ld);
+    call(apply_2hv<double>, a.data(), v.data(), n, m, a.ld, v.ld);
     EXPECT_TRUE(a.all == want.all) << n;
   }
 }

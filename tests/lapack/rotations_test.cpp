@@ -1,9 +1,8 @@
 #include <functional>
 
 #include "kernel_api/lapack_auxiliary.hpp"
-#include "tests/support/arrays.hpp"
+#include "tests/blas/vector.hpp"
 #include "tests/support/call.hpp"
-#include "tests/support/wide.hpp"
 
 namespace qel::test {
 namespace {
@@ -48,24 +47,20 @@ SEQUENCES(c, ComplexFloat, "21", "11", "23", "11")
 SEQUENCES(z, ComplexDouble, "21", "11", "23", "11")
 
 template <class T>
-class Rotations : public testing::Test {
- protected:
-  Random random;
-};
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
+class Rotations : public testing::Test {};
 TYPED_TEST_SUITE(Rotations, Precisions);
 
 TYPED_TEST(Rotations, of_rows_one_after_another) {
   using T = TypeParam;
   using R = Real<T>;
+  Random random;
   constexpr int64_t block = 128 / sizeof(T);
   for (const auto& sequence : sequences<T>())
     for (int64_t m : {-1, 0, 1, 2, 3, 4, 5, 9, 18})
       for (int64_t n : {int64_t{0}, int64_t{1}, int64_t{2}, int64_t{3}, int64_t{4}, block - 1,
                         block, block + 7, 2 * block + 2}) {
-        Matrix<T> a(m, n, m + 3);
-        Array<R> c(m - 1), s(m - 1);
-        this->random.fill(a), this->random.fill(c), this->random.fill(s);
+        Matrix<T> a(m, n, m + 3, random);
+        const Array<R> c(m - 1, random), s(m - 1, random);
         Matrix<T> want = a;
         for (int64_t j = 0; j < n; ++j) {
           const int64_t left = n % 4, column = j - (n - left);
@@ -88,39 +83,26 @@ TYPED_TEST(Rotations, of_rows_one_after_another) {
       }
 }
 
-template <class T>
-struct Pairs;
-#define PAIRS(p, T)                                               \
-  template <>                                                     \
-  struct Pairs<T> {                                               \
-    static constexpr auto rotate = qel_lapack_ps_avx2_##p##lartv; \
-  };
-QEL_FOR_SDCZ(PAIRS)
+QEL_ROUTINE(lartv, qel_lapack_ps_avx2_, lartv)
 
 TYPED_TEST(Rotations, of_pairs) {
   using T = TypeParam;
   using R = Real<T>;
+  Random random;
   constexpr int64_t strides[][3] = {{1, 1, 1}, {1, 1, 2}, {2, 1, 1}, {1, 3, 1}, {3, 2, 2}};
   for (const auto& [incx, incy, incc] : strides)
     for (int64_t n = -1; n < 19; ++n) {
-      const auto length = [n](int64_t inc) { return n > 0 ? (n - 1) * inc + 1 : 0; };
-      Array<T> x(length(incx)), y(length(incy)), s(length(incc));
-      Array<R> c(length(incc));
-      for (int64_t i = 0; i < n; ++i) {  // what lies between the elements stays poisoned
-        x[i * incx] = this->random.template value<T>();
-        y[i * incy] = this->random.template value<T>();
-        s[i * incc] = this->random.template value<T>();
-        c[i * incc] = this->random.template value<R>();
-      }
-      Array<T> new_x = x, new_y = y;
+      Vector<T> x(n, incx, random), y(n, incy, random), new_x = x, new_y = y;
+      const Vector<T> s(n, incc, random);
+      const Vector<R> c(n, incc, random);
       const bool adjacent = incx == 1 && incy == 1 && incc == 1;
       for (int64_t i = 0; i < n; ++i) {
-        T &a = new_x[i * incx], &b = new_y[i * incy];
-        const T sine = s[i * incc];
+        T &a = new_x[i], &b = new_y[i];
+        const T sine = s[i];
         const bool odd_last = std::same_as<T, ComplexFloat> && i + 1 == n && n % 2;
         const T from_y = adjacent ? mul(sine, b) : mul(b, sine);
         const T from_x = adjacent && odd_last ? mul(conj(sine), a) : mul(a, conj(sine));
-        const R cosine = c[i * incc];
+        const R cosine = c[i];
         if constexpr (Complex<T>) {
           a = {fma(cosine, a.re, from_y.re), fma(cosine, a.im, from_y.im)};
           b = {fma(cosine, b.re, -from_x.re), fma(cosine, b.im, -from_x.im)};
@@ -128,7 +110,7 @@ TYPED_TEST(Rotations, of_pairs) {
           a = fma(cosine, a, from_y), b = fma(cosine, b, -from_x);
         }
       }
-      call(Pairs<T>::rotate, n, x.data(), incx, y.data(), incy, c.data(), s.data(), incc);
+      lartv<T>(n, x.data(), incx, y.data(), incy, c.data(), s.data(), incc);
       EXPECT_TRUE(x == new_x && y == new_y) << n << ' ' << incx << incy << incc;
     }
 }

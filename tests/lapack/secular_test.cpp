@@ -12,24 +12,12 @@
 namespace qel::test {
 namespace {
 
-template <class R>
-struct Exports;
-#define EXPORTS(p, T)                                            \
-  template <>                                                    \
-  struct Exports<T> {                                            \
-    static constexpr auto lasd4 = qel_lapack_ps_avx2_##p##lasd4; \
-    static constexpr auto lasd3 = qel_lapack_ps_avx2_##p##lasd3; \
-  };
-QEL_FOR_SD(EXPORTS)
+QEL_REAL_ROUTINE(lasd4, qel_lapack_ps_avx2_, lasd4)
+QEL_REAL_ROUTINE(lasd3, qel_lapack_ps_avx2_, lasd3)
 
 template <class R>
-class Secular : public testing::Test {
- protected:
-  static constexpr R eps = std::numeric_limits<R>::epsilon();
-  Random random;
-};
-using Reals = testing::Types<float, double>;
-TYPED_TEST_SUITE(Secular, Reals);
+class Secular : public testing::Test {};
+TYPED_TEST_SUITE(Secular, RealPrecisions);
 
 using Quad = __float128;
 Quad size(Quad x) { return x < 0 ? -x : x; }
@@ -76,14 +64,15 @@ Root bisect(int64_t i, const std::vector<R>& d, const std::vector<R>& z, R rho) 
 
 TYPED_TEST(Secular, roots_keep_their_distances_from_all_poles) {
   using R = TypeParam;
-  constexpr R eps = this->eps;
+  constexpr R eps = std::numeric_limits<R>::epsilon();
+  Random random;
   const std::function<R(int64_t)> all_poles[] = {
-      [&](int64_t j) { return j == 0 ? R{0} : this->random.template value<R>() + 2 * j; },
+      [&](int64_t j) { return j == 0 ? R{0} : random.value<R>() + 2 * j; },
       [](int64_t j) { return 1 + j * 450 * eps; },
       [](int64_t j) { return std::pow(eps, R(40 - j) / 40); },
       [](int64_t j) { return j % 2 ? j + 1000 * eps * j : j + 1; }};
   const std::function<R(int64_t)> all_weights[] = {
-      [&](int64_t) { return this->random.template value<R>(); },
+      [&](int64_t) { return random.value<R>(); },
       [](int64_t j) { return j % 3 == 1 ? 10 * eps : R{0.5}; },
       [](int64_t j) { return std::pow(eps, R(j) / 41); }};
   for (int64_t n : {2, 3, 4, 7, 40})
@@ -97,8 +86,7 @@ TYPED_TEST(Secular, roots_keep_their_distances_from_all_poles) {
             Array<R> delta(n), work(n);
             R sigma;
             int64_t info = 5;
-            call(Exports<R>::lasd4, n, i + 1, d.data(), z.data(), delta.data(), rho, &sigma,
-                 work.data(), &info);
+            lasd4<R>(n, i + 1, d.data(), z.data(), delta.data(), rho, &sigma, work.data(), &info);
             EXPECT_EQ(info, 0);
             const Root root = bisect(i, d, z, rho);
             const Quad exact = root.tau + d[root.k];
@@ -118,7 +106,7 @@ TYPED_TEST(Secular, a_single_pole_needs_no_distances) {
   using R = TypeParam;
   R sigma, delta, work;
   int64_t info = 5;
-  call(Exports<R>::lasd4, 1, -7, R{3}, R{2}, &delta, R{4}, &sigma, &work, &info);
+  lasd4<R>(1, -7, R{3}, R{2}, &delta, R{4}, &sigma, &work, &info);
   EXPECT_EQ(info, 0);
   EXPECT_EQ(sigma, 5);
   EXPECT_EQ(delta, 1);
@@ -159,6 +147,8 @@ Matrix<R> merged_rows(int64_t left, int64_t columns, const int64_t (&group)[3], 
 
 TYPED_TEST(Secular, singular_vectors_are_orthogonal_and_rebuild_the_merged_matrix) {
   using R = TypeParam;
+  constexpr R eps = std::numeric_limits<R>::epsilon();
+  Random random;
   const struct {
     int64_t nl, nr, sqre, group[3];
   } cases[] = {{1, 1, 0, {0, 0, 0}},   {2, 3, 1, {0, 0, 0}}, {2, 2, 0, {1, 0, 0}},
@@ -167,23 +157,21 @@ TYPED_TEST(Secular, singular_vectors_are_orthogonal_and_rebuild_the_merged_matri
                {20, 17, 1, {9, 8, 10}}};
   for (const auto& c : cases) {
     const int64_t k = 1 + c.group[0] + c.group[1] + c.group[2], n = c.nl + c.nr + 1, m = n + c.sqre;
-    const Matrix<R> left = merged_rows<R>(c.nl + 1, n, c.group, true, this->random);
-    const Matrix<R> right = merged_rows<R>(c.nl + 1, m, c.group, false, this->random);
+    const Matrix<R> left = merged_rows<R>(c.nl + 1, n, c.group, true, random);
+    const Matrix<R> right = merged_rows<R>(c.nl + 1, m, c.group, false, random);
     Matrix<R> u2(n, k, n + 2), vt2 = right, q(k, k, k + 1), u(n, k, n + 1), vt(k, m, m + 3);
-    for (int64_t j = 0; j < k; ++j)
-      for (int64_t i = 0; i < n; ++i) u2(i, j) = left(j, i);
-    Array<R> dsigma(k), z(k), d(k);
-    for (int64_t i = 0; i < k; ++i) dsigma[i] = i / 2 + (i % 2 ? 1000 * this->eps * i : 0);
-    this->random.fill(z);
+    u2.fill([&](int64_t i, int64_t j) { return left(j, i); });
+    Array<R> dsigma(k), z(k, random), d(k);
+    for (int64_t i = 0; i < k; ++i) dsigma[i] = i / 2 + (i % 2 ? 1000 * eps * i : 0);
     const Array<R> weights = z;
     Array<int64_t> idxc(k), ctot(4);
     std::iota(idxc.begin(), idxc.end(), 1);
     std::reverse(idxc.begin() + 1, idxc.end());
     std::copy_n(c.group, 3, ctot.begin());
     int64_t info = 7;
-    call(Exports<R>::lasd3, c.nl, c.nr, c.sqre, k, d.data(), q.data(), q.ld, dsigma.data(),
-         u.data(), u.ld, u2.data(), u2.ld, vt.data(), vt.ld, vt2.data(), vt2.ld, idxc.data(),
-         ctot.data(), z.data(), &info);
+    lasd3<R>(c.nl, c.nr, c.sqre, k, d.data(), q.data(), q.ld, dsigma.data(), u.data(), u.ld,
+             u2.data(), u2.ld, vt.data(), vt.ld, vt2.data(), vt2.ld, idxc.data(), ctot.data(),
+             z.data(), &info);
     ASSERT_EQ(info, 0);
 
     long double worst = 0;
@@ -194,7 +182,7 @@ TYPED_TEST(Secular, singular_vectors_are_orthogonal_and_rebuild_the_merged_matri
         for (int64_t r = 0; r < m; ++r) by_vt += static_cast<long double>(vt(i, r)) * vt(j, r);
         worst = std::max({worst, std::abs(by_u), std::abs(by_vt)});
       }
-    EXPECT_LT(worst, 20 * this->eps) << k;
+    EXPECT_LT(worst, 20 * eps) << k;
 
     // The merged matrix has the weights in its first row and the poles on its diagonal.
     worst = 0;
@@ -209,7 +197,7 @@ TYPED_TEST(Secular, singular_vectors_are_orthogonal_and_rebuild_the_merged_matri
         }
         worst = std::max(worst, std::abs(sum));
       }
-    EXPECT_LT(worst, 20 * k * this->eps) << k;
+    EXPECT_LT(worst, 20 * k * eps) << k;
   }
 }
 
@@ -226,8 +214,8 @@ TYPED_TEST(Secular, arguments_are_checked_sizes_of_the_arrays_first) {
   for (const auto& c : cases) {
     int64_t info = 9;
     const std::string warning = warnings_of([&] {
-      call(Exports<R>::lasd3, c.nl, c.nr, c.sqre, c.k, none, none, c.ldq, none, none, c.ldu, none,
-           c.ldu2, none, c.ldvt, none, c.ldvt2, (int64_t*)nullptr, (int64_t*)nullptr, none, &info);
+      lasd3<R>(c.nl, c.nr, c.sqre, c.k, none, none, c.ldq, none, none, c.ldu, none, c.ldu2, none,
+               c.ldvt, none, c.ldvt2, nullptr, nullptr, none, &info);
     });
     EXPECT_EQ(info, c.info);
     EXPECT_NE(warning.find(std::same_as<R, float> ? "SLASD3" : "DLASD3"), std::string::npos);

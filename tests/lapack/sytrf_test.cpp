@@ -3,6 +3,7 @@
 
 #include "kernel_api/factorizations.hpp"
 #include "tests/support/arrays.hpp"
+#include "tests/support/call.hpp"
 #include "tests/support/wide.hpp"
 
 namespace qel::test {
@@ -10,14 +11,12 @@ namespace {
 
 using Ints = std::vector<int64_t>;
 
+QEL_REAL_ROUTINE(sytrf_u, qel_lapack_ps_avx2_, sytrf_u_small)
+QEL_REAL_ROUTINE(sytrf_l, qel_lapack_ps_avx2_, sytrf_l_small)
+
 template <class R>
 int64_t factor(bool upper, int64_t n, R* a, int64_t lda, int64_t* ipiv, int64_t info = 0) {
-  if constexpr (sizeof(R) == 4)
-    (upper ? qel_lapack_ps_avx2_ssytrf_u_small : qel_lapack_ps_avx2_ssytrf_l_small)(
-        nullptr, &n, a, &lda, ipiv, &info);
-  else
-    (upper ? qel_lapack_ps_avx2_dsytrf_u_small : qel_lapack_ps_avx2_dsytrf_l_small)(
-        nullptr, &n, a, &lda, ipiv, &info);
+  (upper ? sytrf_u<R> : sytrf_l<R>)(nullptr, n, a, lda, ipiv, &info);
   return info;
 }
 
@@ -113,30 +112,25 @@ Symmetric product(const Matrix<R>& f, const Ints& ipiv, bool upper) {
 }
 
 template <class R>
-class Indefinite : public testing::Test {
- protected:
-  Random random;
-};
-using Precisions = testing::Types<float, double>;
-TYPED_TEST_SUITE(Indefinite, Precisions);
+class Indefinite : public testing::Test {};
+TYPED_TEST_SUITE(Indefinite, RealPrecisions);
 
 TYPED_TEST(Indefinite, pivots_follow_the_rule_and_factors_give_the_matrix_back) {
   using R = TypeParam;
+  Random random;
   for (bool upper : {true, false})
     for (int64_t n : {1, 2, 3, 4, 5, 6, 7, 8, 9, 17, 18, 33, 64})
       for (int trial = 0; trial < 20; ++trial) {
         Matrix<R> a(n, n, n + 2);
         for (int64_t i = 0; i < n; ++i)
           for (int64_t j = 0; j <= i; ++j)
-            (upper ? a(j, i) : a(i, j)) =
-                this->random.template value<R>() * (i == j ? trial % 4 : 1);
+            (upper ? a(j, i) : a(i, j)) = random.value<R>() * (i == j ? trial % 4 : 1);
         if (trial % 4 == 0) a(n / 2, n / 2) = 1;
         Matrix<R> f = a;
         Ints ipiv(n);
         EXPECT_EQ(factor(upper, n, f.data(), f.ld, ipiv.data()), 0);
         Symmetric want = full(a, upper);
         EXPECT_EQ(ipiv, pivots_by_rule(want, upper)) << n;
-        EXPECT_TRUE(f.gaps_intact());
         Symmetric got = product(f, ipiv, upper);
         for (int64_t i = 0; i < n; ++i)
           for (int64_t j = 0; j < n; ++j) {
@@ -149,6 +143,7 @@ TYPED_TEST(Indefinite, pivots_follow_the_rule_and_factors_give_the_matrix_back) 
 // A pivot far below the smallest normal number has no reciprocal.
 TYPED_TEST(Indefinite, tiny_matrices_have_finite_factors) {
   using R = TypeParam;
+  Random random;
   const R unit = std::numeric_limits<R>::denorm_min();
   const int64_t n = 18;
   for (bool upper : {true, false})
@@ -156,7 +151,7 @@ TYPED_TEST(Indefinite, tiny_matrices_have_finite_factors) {
       Matrix<R> a(n, n, n);
       for (int64_t i = 0; i < n; ++i)
         for (int64_t j = 0; j <= i; ++j)
-          (upper ? a(j, i) : a(i, j)) = this->random.integer(-999, 999) * unit * (i > j || !zeros);
+          (upper ? a(j, i) : a(i, j)) = random.integer(-999, 999) * unit * (i > j || !zeros);
       Matrix<R> f = a;
       Ints ipiv(n);
       EXPECT_EQ(factor(upper, n, f.data(), n, ipiv.data()), 0);

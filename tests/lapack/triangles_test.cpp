@@ -1,33 +1,22 @@
 #include "kernel_api/lapack_auxiliary.hpp"
-#include "tests/support/arrays.hpp"
+#include "tests/blas/vector.hpp"
 #include "tests/support/call.hpp"
-#include "tests/support/wide.hpp"
 
 namespace qel::test {
 namespace {
 
-template <class T>
-struct Exports;
-#define EXPORTS(p, T)                                              \
-  template <>                                                      \
-  struct Exports<T> {                                              \
-    static constexpr auto full = qel_lapack_ps_avx2_##p##lacpy2;   \
-    static constexpr auto packed = qel_lapack_ps_avx2_##p##lacpy3; \
-  };
-QEL_FOR_SDCZ(EXPORTS)
+QEL_ROUTINE(lacpy2, qel_lapack_ps_avx2_, lacpy2)
+QEL_ROUTINE(lacpy3, qel_lapack_ps_avx2_, lacpy3)
 
 template <class T>
-class Triangles : public testing::Test {
- protected:
-  Random random;
-};
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
+class Triangles : public testing::Test {};
 TYPED_TEST_SUITE(Triangles, Precisions);
 
 TYPED_TEST(Triangles, are_scaled_and_added) {
   using T = TypeParam;
-  const T alpha = this->random.template value<T>();
-  const T betas[] = {this->random.template value<T>(), T{}};
+  Random random;
+  const T alpha = random.value<T>();
+  const T betas[] = {random.value<T>(), T{}};
   constexpr int64_t shapes[][2] = {{0, 3}, {3, 0}, {-1, 2}, {1, 1},  {1, 9},
                                    {9, 1}, {3, 3}, {5, 12}, {12, 5}, {37, 37}};
   for (const T beta : betas)
@@ -42,16 +31,16 @@ TYPED_TEST(Triangles, are_scaled_and_added) {
         for (int64_t j = 0; j < n; ++j)
           for (int64_t i = 0; i < m; ++i) {
             if (!selected(i, j)) continue;
-            a(i, j) = this->random.template value<T>();
+            a(i, j) = random.value<T>();
             // What is overwritten is not read.
-            if (!is_zero(beta)) b(i, j) = this->random.template value<T>();
+            if (!is_zero(beta)) b(i, j) = random.value<T>();
             packed.push_back(b(i, j));
           }
         Array<T> bp(packed.size());
         std::copy(packed.begin(), packed.end(), bp.begin());
         Matrix<T> want = b;
-        call(Exports<T>::full, uplo, m, n, a.data(), a.ld, alpha, b.data(), b.ld, beta);
-        call(Exports<T>::packed, uplo, m, n, a.data(), a.ld, alpha, bp.data(), beta);
+        lacpy2<T>(uplo, m, n, a.data(), a.ld, alpha, b.data(), b.ld, beta);
+        lacpy3<T>(uplo, m, n, a.data(), a.ld, alpha, bp.data(), beta);
         int64_t position = 0;
         for (int64_t j = 0; j < n; ++j)
           for (int64_t i = 0; i < m; ++i) {
@@ -77,21 +66,17 @@ TEST(PackedTriangles, take_rank_one_updates) {
     for (int64_t n : {-1, 0, 1, 2, 5, 13, 40})
       for (int64_t incx : {1, -1, 2, -3, 0}) {
         const bool upper = uplo == 'u' || uplo == 'U';
-        Array<T> x(n > 0 ? (n - 1) * std::abs(incx) + 1 : 0), ap(n > 0 ? n * (n + 1) / 2 : 0);
-        const auto element = [&](int64_t i) -> T& {
-          return x[incx < 0 ? (i - n + 1) * incx : i * incx];
-        };
-        for (int64_t i = 0; i < n; ++i) element(i) = random.value<T>();
-        if (n > 3 && incx) element(3) = T{};
-        random.fill(ap);
+        Vector<T> x(n, incx, random);
+        if (n > 3 && incx) x[3] = T{};
+        Array<T> ap(n > 0 ? n * (n + 1) / 2 : 0, random);
         Array<T> want = ap;
         int64_t position = 0;
         for (int64_t j = 0; j < n; ++j) {
-          const T y = element(j);
+          const T y = x[j];
           T t = scaled(y, alpha);
           if (upper && j == 0 && incx == 1) t.im = fma(y.re, alpha.im, y.im * alpha.re);
           for (int64_t i = upper ? 0 : j; i < (upper ? j + 1 : n); ++i, ++position)
-            if (!is_zero(y)) want[position] += scaled(element(i), t);
+            if (!is_zero(y)) want[position] += scaled(x[i], t);
         }
         call(qel_lapack_ps_avx2_cspr, uplo, n, alpha, x.data(), incx, ap.data());
         EXPECT_TRUE(ap == want) << uplo << n << ' ' << incx;

@@ -11,19 +11,9 @@
 namespace qel::test {
 namespace {
 
-template <class T>
-struct Exports;
-#define EXPORTS(p, T, mv, rank2, rank2k)                             \
-  template <>                                                        \
-  struct Exports<T> {                                                \
-    static constexpr auto multiply = qel_lapack_ps_avx2_##p##mv;     \
-    static constexpr auto update = qel_lapack_ps_avx2_##p##rank2;    \
-    static constexpr auto update_k = qel_lapack_ps_avx2_##p##rank2k; \
-  };
-EXPORTS(s, float, symv_nb, syr2_nb, syr2k_nb)
-EXPORTS(d, double, symv_nb, syr2_nb, syr2k_nb)
-EXPORTS(c, ComplexFloat, hemv_nb, her2_nb, her2k_nb)
-EXPORTS(z, ComplexDouble, hemv_nb, her2_nb, her2k_nb)
+QEL_TWIN_ROUTINE(multiply, qel_lapack_ps_avx2_, symv_nb, qel_lapack_ps_avx2_, hemv_nb)
+QEL_TWIN_ROUTINE(rank_2, qel_lapack_ps_avx2_, syr2_nb, qel_lapack_ps_avx2_, her2_nb)
+QEL_TWIN_ROUTINE(rank_2k, qel_lapack_ps_avx2_, syr2k_nb, qel_lapack_ps_avx2_, her2k_nb)
 
 // The stored part of a panel. Everything else in the array is NaN and has to stay so, and so are
 // the imaginary parts of the diagonal, which are not read.
@@ -82,14 +72,9 @@ class Reduction : public testing::Test {
           if (testing::Test::HasFailure()) return;
         }
   }
-  Array<T> vector(int64_t n) {
-    Array<T> x(n);
-    random.fill(x);
-    return x;
-  }
+  Array<T> vector(int64_t n) { return {n, random}; }
   Random random;
 };
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(Reduction, Precisions);
 
 TYPED_TEST(Reduction, multiplies_by_the_panel) {
@@ -105,8 +90,8 @@ TYPED_TEST(Reduction, multiplies_by_the_panel) {
         for (int64_t offset = 0; offset < 4; ++offset) {
           const Array<T> a_moved = moved(a.a, offset), x_moved = moved(x, offset / 2);
           Array<T> y = moved(old, offset % 2);
-          call(Exports<T>::multiply, uplo, a.n, a.width, alpha, a_moved.data(), a.ld,
-               x_moved.data(), (int64_t*)nullptr, beta, y.data());
+          multiply<T>(uplo, a.n, a.width, alpha, a_moved.data(), a.ld, x_moved.data(), nullptr,
+                      beta, y.data());
           if (offset == 0) first = y;
           EXPECT_TRUE(same_start(y, first)) << offset;
         }
@@ -158,8 +143,8 @@ TYPED_TEST(Reduction, updates_the_panel_with_two_vectors) {
     const Array<T> x = this->vector(panel.n), y = this->vector(panel.n);
     const auto update = [&](T* a, int64_t offset) {
       const Array<T> x_moved = moved(x, offset / 2), y_moved = moved(y, offset);
-      call(Exports<T>::update, uplo, panel.n, panel.width, alpha, x_moved.data(), (int64_t*)nullptr,
-           y_moved.data(), (int64_t*)nullptr, a, panel.ld);
+      rank_2<T>(uplo, panel.n, panel.width, alpha, x_moved.data(), nullptr, y_moved.data(), nullptr,
+                a, panel.ld);
     };
     check_update(panel, update, [&](int64_t i, int64_t j, long double& size) {
       const Wide<T> p = wide(alpha) * wide(x[i]) * conjugate<T>(wide(y[j])),
@@ -178,8 +163,8 @@ TYPED_TEST(Reduction, updates_the_panel_with_two_matrices) {
                    b = this->vector((k - 1) * ldb + panel.n);
     const auto update = [&](T* c, int64_t offset) {
       const Array<T> a_moved = moved(a, offset / 2), b_moved = moved(b, offset);
-      call(Exports<T>::update_k, uplo, (char*)nullptr, panel.n, k, panel.width, (T*)nullptr,
-           a_moved.data(), lda, b_moved.data(), ldb, (T*)nullptr, c, panel.ld);
+      rank_2k<T>(uplo, nullptr, panel.n, k, panel.width, nullptr, a_moved.data(), lda,
+                 b_moved.data(), ldb, nullptr, c, panel.ld);
     };
     check_update(panel, update, [&](int64_t i, int64_t j, long double& size) {
       Wide<T> sum{};
@@ -199,18 +184,17 @@ TYPED_TEST(Reduction, sizes_out_of_range) {
   using T = TypeParam;
   T* const none = nullptr;
   for (auto [n, width] : {std::pair{0, 1}, {-1, 1}, {1, 0}, {1, -5}}) {
-    call(Exports<T>::multiply, 'U', n, width, T{1}, none, 1, none, 1, T{}, none);
-    call(Exports<T>::update, 'U', n, width, T{1}, none, 1, none, 1, none, 1);
-    call(Exports<T>::update_k, 'U', 'N', n, 1, width, T{1}, none, 1, none, 1, T{1}, none, 1);
+    multiply<T>('U', n, width, T{1}, none, 1, none, 1, T{}, none);
+    rank_2<T>('U', n, width, T{1}, none, 1, none, 1, none, 1);
+    rank_2k<T>('U', 'N', n, 1, width, T{1}, none, 1, none, 1, T{1}, none, 1);
   }
-  call(Exports<T>::update_k, 'U', 'N', 1, 0, 1, T{1}, none, 1, none, 1, T{1}, none, 1);
+  rank_2k<T>('U', 'N', 1, 0, 1, T{1}, none, 1, none, 1, T{1}, none, 1);
   for (char uplo : {'u', 'l'}) {
     Array<T> a(9, T{1}), x(3, T{1}), y(3);
-    call(Exports<T>::multiply, uplo, 3, 7, T{1}, a.data(), 3, x.data(), 1, T{}, y.data());
+    multiply<T>(uplo, 3, 7, T{1}, a.data(), 3, x.data(), 1, T{}, y.data());
     EXPECT_TRUE(y[2] == T{3});
-    call(Exports<T>::update, uplo, 3, 7, T{1}, x.data(), 1, x.data(), 1, a.data(), 3);
-    call(Exports<T>::update_k, uplo, 'N', 3, 1, 7, T{1}, x.data(), 3, x.data(), 3, T{1}, a.data(),
-         3);
+    rank_2<T>(uplo, 3, 7, T{1}, x.data(), 1, x.data(), 1, a.data(), 3);
+    rank_2k<T>(uplo, 'N', 3, 1, 7, T{1}, x.data(), 3, x.data(), 3, T{1}, a.data(), 3);
     for (const T& element : a) EXPECT_TRUE(element == T{1});
   }
 }

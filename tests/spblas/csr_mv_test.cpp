@@ -140,9 +140,7 @@ TYPED_TEST(CsrProduct, is_that_of_the_matrix_the_name_describes) {
   for_all_precisions<Int>([]<class T>(T) {
     Random random;
     constexpr int64_t n = 75;
-    Array<T> x(n), y(n);
-    random.fill(x);
-    random.fill(y);
+    Array<T> x(n, random), y(n, random);
     const T alpha = random.value<T>(), beta = random.value<T>();
     for_all_products<T, Int>([&](const Product<T, Int>& product) {
       for (const auto [origin, gap, ranges] : {std::array{0, 0, 1}, {1, 2, 3}, {100, 1, 1}}) {

@@ -4,29 +4,23 @@
 
 #include "core/control.hpp"
 #include "tests/support/arrays.hpp"
+#include "tests/support/call.hpp"
 #include "tests/support/memory.hpp"
 #include "tests/support/wide.hpp"
 
 namespace qel::test {
 namespace {
 
-template <class T>
-struct Exports;
-#define EXPORTS(p, T)                                                                              \
-  template <>                                                                                      \
-  struct Exports<T> {                                                                              \
-    static constexpr auto omatcopy = qel_trans_avx2_qel_##p##omatcopy;                             \
-    static constexpr auto omatcopy2 = qel_trans_avx2_qel_##p##omatcopy2;                           \
-    static constexpr auto imatcopy = qel_trans_avx2_qel_##p##imatcopy;                             \
-    static constexpr auto omatadd = qel_trans_avx2_qel_##p##omatadd;                               \
-    static constexpr auto omatadd_seq = qel_trans_avx2_qel_##p##omatadd_seq;                       \
-    static constexpr auto imatcopy_batch_strided = qel_trans_avx2_qel_##p##imatcopy_batch_strided; \
-    static constexpr auto omatcopy_batch_strided = qel_trans_avx2_qel_##p##omatcopy_batch_strided; \
-    static constexpr auto omatadd_batch_strided = qel_trans_avx2_qel_##p##omatadd_batch_strided;   \
-    static constexpr auto imatcopy_batch = qel_trans_avx2_qel_##p##imatcopy_batch;                 \
-    static constexpr auto omatcopy_batch = qel_trans_avx2_qel_##p##omatcopy_batch;                 \
-  };
-QEL_FOR_SDCZ(EXPORTS)
+QEL_ROUTINE(omatcopy, qel_trans_avx2_qel_, omatcopy)
+QEL_ROUTINE(omatcopy2, qel_trans_avx2_qel_, omatcopy2)
+QEL_ROUTINE(imatcopy, qel_trans_avx2_qel_, imatcopy)
+QEL_ROUTINE(omatadd, qel_trans_avx2_qel_, omatadd)
+QEL_ROUTINE(omatadd_seq, qel_trans_avx2_qel_, omatadd_seq)
+QEL_ROUTINE(imatcopy_batch_strided, qel_trans_avx2_qel_, imatcopy_batch_strided)
+QEL_ROUTINE(omatcopy_batch_strided, qel_trans_avx2_qel_, omatcopy_batch_strided)
+QEL_ROUTINE(omatadd_batch_strided, qel_trans_avx2_qel_, omatadd_batch_strided)
+QEL_ROUTINE(imatcopy_batch, qel_trans_avx2_qel_, imatcopy_batch)
+QEL_ROUTINE(omatcopy_batch, qel_trans_avx2_qel_, omatcopy_batch)
 
 class WithThreads {
  public:
@@ -74,20 +68,12 @@ testing::AssertionResult holds(const Array<T>& got, const Array<T>& before, cons
 }
 
 template <class T>
-Array<T> random_array(size_t n, Random& random) {
-  Array<T> x(n);
-  random.fill(x);
-  return x;
-}
-
-template <class T>
 class Trans : public testing::Test {
  protected:
   Random random;
   // 1, 0 and something in general.
   std::vector<T> scalars() { return {T{1}, T{}, random.value<T>()}; }
 };
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(Trans, Precisions);
 
 // The last one has transposed lines a power of two apart.
@@ -105,14 +91,14 @@ TYPED_TEST(Trans, copies) {
             for (const T alpha : this->scalars()) {
               const Layout from = layout(ordering, rows, cols, gap, stride);
               const Layout to = turns(letter) ? layout(ordering, cols, rows, gap, stride) : from;
-              const Array<T> a = random_array<T>(from.size(), this->random), before(to.size());
+              const Array<T> a(from.size(), this->random), before(to.size());
               Array<T> b = before;
               if (stride == 1)
-                Exports<T>::omatcopy(ordering, letter, rows, cols, alpha, a.data(), from.ld,
-                                     b.data(), to.ld);
+                omatcopy<T>(ordering, letter, rows, cols, alpha, a.data(), from.ld, b.data(),
+                            to.ld);
               else
-                Exports<T>::omatcopy2(ordering | 0x20, letter | 0x20, rows, cols, alpha, a.data(),
-                                      from.ld, stride, b.data(), to.ld, stride);
+                omatcopy2<T>(ordering | 0x20, letter | 0x20, rows, cols, alpha, a.data(), from.ld,
+                             stride, b.data(), to.ld, stride);
               EXPECT_TRUE(holds(b, before, to,
                                 [&](size_t i, size_t j) {
                                   return wide(alpha) * wide(element(letter, a, from, i, j));
@@ -133,10 +119,9 @@ TYPED_TEST(Trans, copies_large_matrices) {
           const WithThreads limit(threads);
           const Layout from = layout('R', rows, cols, gap);
           const Layout to = turns(letter) ? layout('R', cols, rows, 4 - gap % 4) : from;
-          const Array<T> a = random_array<T>(from.size(), this->random);
+          const Array<T> a(from.size(), this->random);
           std::vector<T> b(to.size() + offset);
-          Exports<T>::omatcopy('R', letter, rows, cols, T{1}, a.data(), from.ld, b.data() + offset,
-                               to.ld);
+          omatcopy<T>('R', letter, rows, cols, T{1}, a.data(), from.ld, b.data() + offset, to.ld);
           size_t wrong = 0;
           for (size_t i = 0; i < to.rows; ++i)
             for (size_t j = 0; j < to.cols; ++j)
@@ -159,9 +144,9 @@ TYPED_TEST(Trans, copies_in_place) {
             const Layout from = layout(ordering, rows, cols, gap);
             const Layout to = turns(letter) ? layout(ordering, cols, rows, new_gap)
                                             : layout(ordering, rows, cols, new_gap);
-            const Array<T> before = random_array<T>(std::max(from.size(), to.size()), this->random);
+            const Array<T> before(std::max(from.size(), to.size()), this->random);
             Array<T> ab = before;
-            Exports<T>::imatcopy(ordering, letter, rows, cols, alpha, ab.data(), from.ld, to.ld);
+            imatcopy<T>(ordering, letter, rows, cols, alpha, ab.data(), from.ld, to.ld);
             EXPECT_TRUE(holds(ab, before, to,
                               [&](size_t i, size_t j) {
                                 return wide(alpha) * wide(element(letter, before, from, i, j));
@@ -175,7 +160,7 @@ TEST(TransInPlace, takes_large_shapes) {
   const auto run = [](auto one, size_t rows, size_t cols) {
     std::vector<decltype(one)> ab(rows * cols);
     for (size_t i = 0; i < ab.size(); ++i) ab[i] = one * i;
-    Exports<decltype(one)>::imatcopy('R', 'T', rows, cols, one, ab.data(), cols, rows);
+    imatcopy<decltype(one)>('R', 'T', rows, cols, one, ab.data(), cols, rows);
     size_t wrong = 0;
     for (size_t i = 0; i < rows; ++i)
       for (size_t j = 0; j < cols; ++j) wrong += ab[j * rows + i] != one * (i * cols + j);
@@ -192,9 +177,9 @@ TYPED_TEST(Trans, threads_share_a_square) {
     for (size_t order : {size_t{257}, n, n + 5}) {
       const WithThreads limit(threads);
       const Layout at = layout('C', order, order, 3);
-      const Array<T> before = random_array<T>(at.size(), this->random);
+      const Array<T> before(at.size(), this->random);
       Array<T> ab = before;
-      Exports<T>::imatcopy('C', 'T', order, order, T{1}, ab.data(), at.ld, at.ld);
+      imatcopy<T>('C', 'T', order, order, T{1}, ab.data(), at.ld, at.ld);
       EXPECT_TRUE(holds(ab, before, at, [&](size_t i, size_t j) { return wide(before[at(j, i)]); }))
           << order << " by " << threads;
     }
@@ -209,12 +194,11 @@ TYPED_TEST(Trans, adds) {
           const Layout at = layout(ordering, rows, cols, 2);
           const Layout fa = turns(lettera) ? layout(ordering, cols, rows, 1) : at;
           const Layout fb = turns(letterb) ? layout(ordering, cols, rows) : at;
-          const Array<T> a = random_array<T>(fa.size(), this->random),
-                         b = random_array<T>(fb.size(), this->random), before(at.size());
+          const Array<T> a(fa.size(), this->random), b(fb.size(), this->random), before(at.size());
           const T alpha = this->random.template value<T>(), beta = this->random.template value<T>();
           Array<T> c = before;
-          Exports<T>::omatadd(ordering, lettera, letterb, rows, cols, alpha, a.data(), fa.ld, beta,
-                              b.data(), fb.ld, c.data(), at.ld);
+          omatadd<T>(ordering, lettera, letterb, rows, cols, alpha, a.data(), fa.ld, beta, b.data(),
+                     fb.ld, c.data(), at.ld);
           EXPECT_TRUE(holds(c, before, at,
                             [&](size_t i, size_t j) {
                               return wide(alpha) * wide(element(lettera, a, fa, i, j)) +
@@ -236,18 +220,17 @@ TYPED_TEST(Trans, adds_to_an_operand) {
         for (size_t gap : {0, 3})  // C's own leading dimension, or another one
           for (bool refused : {false, true}) {
             const Layout at = layout('C', n, n, 3), own = layout('C', n, n, gap);
-            const Array<T> before = random_array<T>(at.size(), this->random);
-            const Array<T> other = random_array<T>(at.size(), this->random);
+            const Array<T> before(at.size(), this->random);
+            const Array<T> other(at.size(), this->random);
             Array<T> c = before;
             const T alpha = this->random.template value<T>(),
                     beta = this->random.template value<T>();
             const T* a = which == second ? other.data() : c.data();
             const T* b = which == first ? other.data() : c.data();
             const Layout fa = which == second ? at : own, fb = which == first ? at : own;
-            const std::string warning = warnings_of([&] {
-              const RefuseAllocation refuse(refused, true);
-              Exports<T>::omatadd('C', lettera, letterb, n, n, alpha, a, fa.ld, beta, b, fb.ld,
-                                  c.data(), at.ld);
+            const std::string warning = warnings_of(RefuseAllocation(refused, true), [&] {
+              omatadd<T>('C', lettera, letterb, n, n, alpha, a, fa.ld, beta, b, fb.ld, c.data(),
+                         at.ld);
             });
             const auto name = testing::Message() << which << lettera << letterb << gap << refused;
             if (!warning.empty()) {
@@ -272,11 +255,10 @@ TYPED_TEST(Trans, adds_large_matrices_on_threads) {
   for (const char* letters : {"NN", "NT", "TT"}) {
     const Layout at = layout('C', rows, cols), turned = layout('C', cols, rows);
     const Layout fa = turns(letters[0]) ? turned : at, fb = turns(letters[1]) ? turned : at;
-    const Array<T> a = random_array<T>(at.size(), this->random),
-                   b = random_array<T>(at.size(), this->random), before(at.size());
+    const Array<T> a(at.size(), this->random), b(at.size(), this->random), before(at.size());
     Array<T> c = before;
-    Exports<T>::omatadd('C', letters[0], letters[1], rows, cols, T{2}, a.data(), fa.ld, T{-1},
-                        b.data(), fb.ld, c.data(), at.ld);
+    omatadd<T>('C', letters[0], letters[1], rows, cols, T{2}, a.data(), fa.ld, T{-1}, b.data(),
+               fb.ld, c.data(), at.ld);
     EXPECT_TRUE(holds(c, before, at, [&](size_t i, size_t j) {
       return wide(T{2}) * wide(element(letters[0], a, fa, i, j)) -
              wide(element(letters[1], b, fb, i, j));
@@ -288,51 +270,49 @@ TYPED_TEST(Trans, a_zero_scalar_drops_its_operand) {
   using T = TypeParam;
   const T half{0.5}, x{2}, nan = poison<T>();
   T c{};
-  Exports<T>::omatadd('C', 'N', 'T', 1, 1, -T{}, &nan, 1, half, &x, 1, &c, 1);
+  omatadd<T>('C', 'N', 'T', 1, 1, -T{}, &nan, 1, half, &x, 1, &c, 1);
   EXPECT_TRUE(c == T{1});
-  Exports<T>::omatadd('C', 'N', 'T', 1, 1, half, &x, 1, T{}, &nan, 1, &c, 1);
+  omatadd<T>('C', 'N', 'T', 1, 1, half, &x, 1, T{}, &nan, 1, &c, 1);
   EXPECT_TRUE(c == T{1});
-  Exports<T>::omatcopy('C', 'T', 1, 1, T{}, &nan, 1, &c, 1);  // a copy multiplies
+  omatcopy<T>('C', 'T', 1, 1, T{}, &nan, 1, &c, 1);  // a copy multiplies
   EXPECT_FALSE(c == c);
 }
 
 TYPED_TEST(Trans, invalid_letters_and_empty_shapes_do_nothing) {
   using T = TypeParam;
-  using E = Exports<T>;
-  const Array<T> before = random_array<T>(12, this->random);
+  const Array<T> before(12, this->random);
   Array<T> x = before;
   T* const none = nullptr;
-  E::omatcopy('C', 'N', 0, 5, T{2}, none, 5, none, 5);
-  E::imatcopy('C', 'T', 5, 0, T{2}, none, 5, 5);
-  E::omatadd('C', 'N', 'T', 0, 5, T{2}, none, 5, T{2}, none, 5, none, 5);
-  E::omatcopy('C', 'x', 2, 2, T{2}, none, 2, x.data(), 2);
-  E::omatcopy('x', 'N', 2, 2, T{2}, none, 2, x.data(), 2);
-  E::omatadd('C', 'N', 'x', 2, 2, T{2}, none, 2, T{2}, none, 2, x.data(), 2);
-  E::imatcopy('x', 'T', 3, 4, T{2}, x.data(), 3, 4);
+  omatcopy<T>('C', 'N', 0, 5, T{2}, none, 5, none, 5);
+  imatcopy<T>('C', 'T', 5, 0, T{2}, none, 5, 5);
+  omatadd<T>('C', 'N', 'T', 0, 5, T{2}, none, 5, T{2}, none, 5, none, 5);
+  omatcopy<T>('C', 'x', 2, 2, T{2}, none, 2, x.data(), 2);
+  omatcopy<T>('x', 'N', 2, 2, T{2}, none, 2, x.data(), 2);
+  omatadd<T>('C', 'N', 'x', 2, 2, T{2}, none, 2, T{2}, none, 2, x.data(), 2);
+  imatcopy<T>('x', 'T', 3, 4, T{2}, x.data(), 3, 4);
   // Lines that overlap have no transpose in place.
-  E::imatcopy('C', 'T', 3, 4, T{2}, x.data(), 0, 4);
-  E::imatcopy('C', 'T', 3, 4, T{2}, x.data(), 2, 4);
-  E::imatcopy('C', 'T', 3, 4, T{2}, x.data(), 3, 3);
+  imatcopy<T>('C', 'T', 3, 4, T{2}, x.data(), 0, 4);
+  imatcopy<T>('C', 'T', 3, 4, T{2}, x.data(), 2, 4);
+  imatcopy<T>('C', 'T', 3, 4, T{2}, x.data(), 3, 3);
   EXPECT_TRUE(x == before);
   // A square in place looks the same in both orderings, and additions take any other for rows.
-  E::imatcopy('x', 'T', 3, 3, T{1}, x.data(), 3, 3);
+  imatcopy<T>('x', 'T', 3, 3, T{1}, x.data(), 3, 3);
   EXPECT_TRUE(x[1] == before[3]);
-  E::omatadd('x', 'N', 'N', 1, 2, T{1}, before.data(), 9, T{1}, before.data(), 9, x.data(), 9);
+  omatadd<T>('x', 'N', 'N', 1, 2, T{1}, before.data(), 9, T{1}, before.data(), 9, x.data(), 9);
   EXPECT_TRUE(x[1] == before[1] + before[1]);
 }
 
 TYPED_TEST(Trans, batches) {
   using T = TypeParam;
-  using E = Exports<T>;
   const size_t rows = 5, cols = 7, size = 40;
   for (size_t count : {0, 1, 2, 9}) {
     const WithThreads limit(3);
-    const Array<T> a = random_array<T>(size * 9, this->random);
+    const Array<T> a(size * 9, this->random);
     Array<T> b(size * 9), in_place = a, sum(size * 9), groups(size * 9), groups_in_place = a;
-    E::omatcopy_batch_strided('C', 'T', rows, cols, T{2}, a.data(), rows, size, b.data(), cols,
+    omatcopy_batch_strided<T>('C', 'T', rows, cols, T{2}, a.data(), rows, size, b.data(), cols,
                               size, count);
-    E::imatcopy_batch_strided('C', 'T', rows, cols, T{2}, in_place.data(), rows, cols, size, count);
-    E::omatadd_batch_strided('C', 'N', 'N', rows, cols, T{1}, a.data(), rows, size, T{1}, a.data(),
+    imatcopy_batch_strided<T>('C', 'T', rows, cols, T{2}, in_place.data(), rows, cols, size, count);
+    omatadd_batch_strided<T>('C', 'N', 'N', rows, cols, T{1}, a.data(), rows, size, T{1}, a.data(),
                              rows, size, sum.data(), rows, size, count);
     // The same in groups: none, some, the rest.
     const size_t sizes[] = {0, count / 3, count - count / 3};
@@ -345,8 +325,8 @@ TYPED_TEST(Trans, batches) {
       to.push_back(groups.data() + k * size);
       own.push_back(groups_in_place.data() + k * size);
     }
-    E::omatcopy_batch('C', "NTT", m, n, factors, from.data(), m, to.data(), n, 3, sizes);
-    E::imatcopy_batch('C', "NTT", m, n, factors, own.data(), m, n, 3, sizes);
+    omatcopy_batch<T>('C', "NTT", m, n, factors, from.data(), m, to.data(), n, 3, sizes);
+    imatcopy_batch<T>('C', "NTT", m, n, factors, own.data(), m, n, 3, sizes);
     for (size_t k = 0; k < 9; ++k)
       for (size_t i = 0; i < rows * cols; ++i) {
         const size_t at = k * size + i, source = k * size + i % cols * rows + i / cols;

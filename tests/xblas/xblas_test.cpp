@@ -168,7 +168,6 @@ class ExtraPrecision : public testing::Test {
       }
   }
 };
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(ExtraPrecision, Precisions);
 
 TYPED_TEST(ExtraPrecision, returns_exactly_what_the_type_loses) {

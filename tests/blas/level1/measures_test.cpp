@@ -2,24 +2,19 @@
 
 #include "kernel_api/level1.hpp"
 #include "tests/blas/vector.hpp"
+#include "tests/support/call.hpp"
 
 namespace qel::test {
 namespace {
 
 template <class T>
-struct Api;
-#define API(p, sum, T)                                       \
-  template <>                                                \
-  struct Api<T> {                                            \
-    static constexpr auto asum = qel_blas_avx2_x##sum##asum; \
-    static constexpr auto nrm2 = qel_blas_avx2_x##sum##nrm2; \
-    static constexpr auto amax = qel_blas_avx2_xi##p##amax;  \
-    static constexpr auto amin = qel_blas_avx2_xi##p##amin;  \
-  };
-API(s, s, float)
-API(d, d, double)
-API(c, sc, ComplexFloat)
-API(z, dz, ComplexDouble)
+constexpr auto asum = export_for<T>(qel_blas_avx2_xsasum, qel_blas_avx2_xdasum,
+                                    qel_blas_avx2_xscasum, qel_blas_avx2_xdzasum);
+template <class T>
+constexpr auto nrm2 = export_for<T>(qel_blas_avx2_xsnrm2, qel_blas_avx2_xdnrm2,
+                                    qel_blas_avx2_xscnrm2, qel_blas_avx2_xdznrm2);
+QEL_ROUTINE(amax, qel_blas_avx2_xi, amax)
+QEL_ROUTINE(amin, qel_blas_avx2_xi, amin)
 
 template <class T>
 Real<T> size_of(T x) {
@@ -31,7 +26,6 @@ Real<T> size_of(T x) {
 
 template <class T>
 class Measures : public testing::Test {};
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(Measures, Precisions);
 
 TYPED_TEST(Measures, are_right_for_all_sizes_and_increments) {
@@ -49,12 +43,11 @@ TYPED_TEST(Measures, are_right_for_all_sizes_and_increments) {
         if (size_of(x[i]) > size_of(x[largest])) largest = i;
         if (size_of(x[i]) < size_of(x[smallest])) smallest = i;
       }
-      EXPECT_LE(distance(Api<T>::asum(&n, x.data(), &inc), sum, sum), 2 + n / 8);
-      EXPECT_LE(distance(Api<T>::nrm2(&n, x.data(), &inc), std::sqrt(squares), std::sqrt(squares)),
-                1);
+      EXPECT_LE(distance(asum<T>(n, x.data(), inc), sum, sum), 2 + n / 8);
+      EXPECT_LE(distance(nrm2<T>(n, x.data(), inc), std::sqrt(squares), std::sqrt(squares)), 1);
       const bool served = n > 0 && inc > 0;
-      EXPECT_EQ(Api<T>::amax(&n, x.data(), &inc), served ? largest + 1 : 0);
-      EXPECT_EQ(Api<T>::amin(&n, x.data(), &inc), served ? smallest + 1 : 0);
+      EXPECT_EQ(amax<T>(n, x.data(), inc), served ? largest + 1 : 0);
+      EXPECT_EQ(amin<T>(n, x.data(), inc), served ? smallest + 1 : 0);
     }
 }
 
@@ -68,41 +61,38 @@ TYPED_TEST(Measures, searches_find_the_first_nan_or_the_first_of_a_tie) {
       for (int64_t i = 0; i < n; ++i) x[i] = T{1};
       const int64_t first = random.integer(0, n - 1), later = random.integer(first, n - 1);
       x[first] = x[later] = T{-2};
-      EXPECT_EQ(Api<T>::amax(&n, x.data(), &inc), first + 1);
+      EXPECT_EQ(amax<T>(n, x.data(), inc), first + 1);
       x[first] = x[later] = T{};
-      EXPECT_EQ(Api<T>::amin(&n, x.data(), &inc), first + 1);
+      EXPECT_EQ(amin<T>(n, x.data(), inc), first + 1);
       x[first] = x[later] = poison<T>();
       std::feclearexcept(FE_ALL_EXCEPT);
-      EXPECT_EQ(Api<T>::amax(&n, x.data(), &inc), first + 1);
+      EXPECT_EQ(amax<T>(n, x.data(), inc), first + 1);
       EXPECT_TRUE(std::fetestexcept(FE_INVALID));
-      EXPECT_EQ(Api<T>::amin(&n, x.data(), &inc), first + 1);
+      EXPECT_EQ(amin<T>(n, x.data(), inc), first + 1);
     }
-  const int64_t one = 1;
   const T unread = poison<T>();
-  EXPECT_EQ(Api<T>::amax(&one, &unread, &one), 1);
+  EXPECT_EQ(amax<T>(1, &unread, 1), 1);
 }
 
 TEST(Searches, know_infinities_and_measure_complex_elements_by_their_parts) {
-  const int64_t one = 1, two = 2, three = 3;
   const double infinite[] = {INFINITY, -INFINITY, 5};
-  EXPECT_EQ(qel_blas_avx2_xidamax(&three, infinite, &one), 1);
-  EXPECT_EQ(qel_blas_avx2_xidamin(&three, infinite, &one), 3);
+  EXPECT_EQ(amax<double>(3, infinite, 1), 1);
+  EXPECT_EQ(amin<double>(3, infinite, 1), 3);
   const ComplexFloat parts[] = {{0, 6.5f}, {3, 4}};
-  EXPECT_EQ(qel_blas_avx2_xicamax(&two, parts, &one), 2);
-  EXPECT_EQ(qel_blas_avx2_xicamin(&two, parts, &one), 1);
+  EXPECT_EQ(amax<ComplexFloat>(2, parts, 1), 2);
+  EXPECT_EQ(amin<ComplexFloat>(2, parts, 1), 1);
   EXPECT_EQ(qel_blas_avx2_scabs1(parts + 1), 7);
 }
 
 TEST(Norms, neither_overflow_nor_underflow) {
-  const int64_t two = 2;
   for (int64_t inc : {1, 2})
     for (int exponent : {-600, 600}) {
       const double unit = std::ldexp(1.0, exponent),
                    x[] = {3 * unit, inc == 1 ? 4 * unit : 0, 4 * unit};
-      EXPECT_EQ(qel_blas_avx2_xdnrm2(&two, x, &inc), 5 * unit);
+      EXPECT_EQ(nrm2<double>(2, x, inc), 5 * unit);
       const auto small = static_cast<float>(std::ldexp(1.0, exponent / 6));
       const float y[] = {3 * small, inc == 1 ? 4 * small : 0, 4 * small};
-      EXPECT_EQ(qel_blas_avx2_xsnrm2(&two, y, &inc), 5 * small);
+      EXPECT_EQ(nrm2<float>(2, y, inc), 5 * small);
     }
 }
 
@@ -121,7 +111,7 @@ TEST(SumOrder, is_kept) {
     Vector<double> x(c.n, c.inc);
     for (int64_t i = 0; i < c.n; ++i) x[i] = 0;
     x[c.big] = -0x1p53, x[c.ones[0]] = x[c.ones[1]] = 1;
-    EXPECT_EQ(qel_blas_avx2_xdasum(&c.n, x.data(), &c.inc) - 0x1p53, c.count ? 2 : 0)
+    EXPECT_EQ(asum<double>(c.n, x.data(), c.inc) - 0x1p53, c.count ? 2 : 0)
         << "ones at " << c.ones[0] << " and " << c.ones[1];
   }
 }

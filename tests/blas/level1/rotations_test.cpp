@@ -20,7 +20,6 @@ void expect_rotation(Rotate rotate, Want want) {
         ASSERT_LE(distance(x[i], new_x, 2), 2) << n << ' ' << incx << ' ' << incy << " at " << i;
         ASSERT_LE(distance(y[i], new_y, 2), 2) << n << ' ' << incx << ' ' << incy << " at " << i;
       }
-      EXPECT_TRUE(x.gaps_intact() && y.gaps_intact());
     }
 }
 

@@ -3,40 +3,34 @@
 
 #include "kernel_api/level1.hpp"
 #include "tests/support/arrays.hpp"
+#include "tests/support/call.hpp"
 #include "tests/support/wide.hpp"
 
 namespace qel::test {
 namespace {
 
+QEL_ROUTINE(axpyi, qel_blas_avx2_, axpyi)
+QEL_ROUTINE(gthr, qel_blas_avx2_, gthr)
+QEL_ROUTINE(gthrz, qel_blas_avx2_, gthrz)
+QEL_ROUTINE(sctr, qel_blas_avx2_, sctr)
+
+QEL_REAL_ROUTINE(real_doti, qel_blas_avx2_, doti)
+QEL_COMPLEX_ROUTINE(dotui, qel_blas_avx2_, dotui)
+QEL_COMPLEX_ROUTINE(dotci, qel_blas_avx2_, dotci)
+
 template <class T>
-struct Api;
-#define API(p, T, dots)                                     \
-  template <>                                               \
-  struct Api<T> {                                           \
-    static constexpr auto axpyi = qel_blas_avx2_##p##axpyi; \
-    static constexpr auto gthr = qel_blas_avx2_##p##gthr;   \
-    static constexpr auto gthrz = qel_blas_avx2_##p##gthrz; \
-    static constexpr auto sctr = qel_blas_avx2_##p##sctr;   \
-    dots                                                    \
-  };
-#define REAL(p, T)                                                                      \
-  static T doti(const int64_t* nz, const T* x, const int64_t* indx, const T* y, bool) { \
-    return qel_blas_avx2_##p##doti(nz, x, indx, y);                                     \
+T doti(int64_t nz, const T* x, const int64_t* indx, const T* y, bool conjugated) {
+  if constexpr (Complex<T>) {
+    T result;
+    (conjugated ? dotci<T> : dotui<T>)(&result, nz, x, indx, y);
+    return result;
+  } else {
+    return real_doti<T>(nz, x, indx, y);
   }
-#define COMPLEX(p, T)                                                                              \
-  static T doti(const int64_t* nz, const T* x, const int64_t* indx, const T* y, bool conjugated) { \
-    T result;                                                                                      \
-    (conjugated ? qel_blas_avx2_##p##dotci : qel_blas_avx2_##p##dotui)(&result, nz, x, indx, y);   \
-    return result;                                                                                 \
-  }
-API(s, float, REAL(s, float))
-API(d, double, REAL(d, double))
-API(c, ComplexFloat, COMPLEX(c, ComplexFloat))
-API(z, ComplexDouble, COMPLEX(z, ComplexDouble))
+}
 
 template <class T>
 class Compressed : public testing::Test {};
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(Compressed, Precisions);
 
 TYPED_TEST(Compressed, vectors_meet_the_elements_that_their_indices_name) {
@@ -44,9 +38,8 @@ TYPED_TEST(Compressed, vectors_meet_the_elements_that_their_indices_name) {
   Random random;
   for (int64_t nz : {-1, 0, 1, 3, 4, 7, 8, 15, 16, 17, 35}) {
     const int64_t n = std::max<int64_t>(2 * nz, 1);
-    Array<T> x(nz), y(n), gathered(nz);
+    Array<T> x(nz, random), y(n), gathered(nz);
     Array<int64_t> at(nz);
-    random.fill(x);
     std::vector<int64_t> all(n);
     std::iota(all.begin(), all.end(), 1);
     for (int64_t i = 0; i < nz; ++i) {
@@ -58,20 +51,19 @@ TYPED_TEST(Compressed, vectors_meet_the_elements_that_their_indices_name) {
       Wide<T> want{};
       for (int64_t i = 0; i < nz; ++i)
         want += wide(conjugated ? conj(x[i]) : x[i]) * wide(y[at[i] - 1]);
-      EXPECT_LE(
-          distance(Api<T>::doti(&nz, x.data(), at.data(), y.data(), conjugated), want, 2 + nz), 2);
+      EXPECT_LE(distance(doti<T>(nz, x.data(), at.data(), y.data(), conjugated), want, 2 + nz), 2);
     }
     const auto old = y;
-    Api<T>::gthr(&nz, y.data(), gathered.data(), at.data());
+    gthr<T>(nz, y.data(), gathered.data(), at.data());
     EXPECT_TRUE(y == old);
     const T alpha = random.value<T>();
-    Api<T>::axpyi(&nz, &alpha, x.data(), at.data(), y.data());
+    axpyi<T>(nz, alpha, x.data(), at.data(), y.data());
     for (int64_t i = 0; i < nz; ++i)
       EXPECT_LE(distance(y[at[i] - 1], wide(alpha) * wide(x[i]) + wide(gathered[i]), 2), 2);
-    Api<T>::sctr(&nz, gathered.data(), at.data(), y.data());
+    sctr<T>(nz, gathered.data(), at.data(), y.data());
     EXPECT_TRUE(y == old);
     Array<T> taken(nz);
-    Api<T>::gthrz(&nz, y.data(), taken.data(), at.data());
+    gthrz<T>(nz, y.data(), taken.data(), at.data());
     EXPECT_TRUE(taken == gathered);
     for (int64_t i = 0; i < nz; ++i) EXPECT_TRUE(same_bits(y[at[i] - 1], T{}));
   }
@@ -79,27 +71,26 @@ TYPED_TEST(Compressed, vectors_meet_the_elements_that_their_indices_name) {
 
 TYPED_TEST(Compressed, vectors_may_name_an_element_twice_and_zero_skips) {
   using T = TypeParam;
-  const int64_t two = 2, at[] = {1, 1};
+  const int64_t at[] = {1, 1};
   const T one{1}, zero{}, x[] = {T{2}, T{3}}, nan = poison<T>();
   T y = one, taken[2];
-  Api<T>::axpyi(&two, &one, x, at, &y);
+  axpyi<T>(2, one, x, at, &y);
   EXPECT_TRUE(y == T{6});
-  Api<T>::gthrz(&two, &y, taken, at);
+  gthrz<T>(2, &y, taken, at);
   EXPECT_TRUE(taken[0] == T{6} && taken[1] == zero);
-  Api<T>::sctr(&two, x, at, &y);
+  sctr<T>(2, x, at, &y);
   EXPECT_TRUE(y == T{3});
-  const int64_t single = 1;
-  Api<T>::axpyi(&single, &zero, &nan, at, &y);
+  axpyi<T>(1, zero, &nan, at, &y);
   EXPECT_TRUE(y == T{3});
 }
 
 TEST(CompressedRotation, turns_the_pairs) {
-  const int64_t two = 2, at[] = {3, 1};
+  const int64_t at[] = {3, 1};
   double x[] = {2, 5}, y[] = {7, -1, 4}, c = 0, s = 1;
-  qel_blas_avx2_droti(&two, x, at, y, &c, &s);
+  call(qel_blas_avx2_droti, 2, x, at, y, c, s);
   EXPECT_TRUE(x[0] == 4 && x[1] == 7 && y[0] == -5 && y[1] == -1 && y[2] == -2);
   c = 1, s = -0.0, x[0] = NAN;
-  qel_blas_avx2_droti(&two, x, at, y, &c, &s);
+  call(qel_blas_avx2_droti, 2, x, at, y, c, s);
   EXPECT_EQ(y[2], -2);
 }
 
@@ -111,7 +102,7 @@ TEST(CompressedOrder, is_kept) {
     double x[17] = {}, y[17];
     x[0] = 0x1p53, x[1] = 1, x[8] = -0x1p53;
     std::fill_n(y, 17, 1);
-    EXPECT_EQ(qel_blas_avx2_ddoti(&nz, x, at, y), nz > 15);
+    EXPECT_EQ(real_doti<double>(nz, x, at, y), nz > 15);
   }
 }
 

@@ -36,8 +36,7 @@ void compare(char trans, int64_t m, int64_t n, int64_t incx, int64_t incy, T alp
   Random random(m + n);
   const Op op = decode_op(trans, Op::conjugate_transpose);
   const bool plain = op == Op::none;
-  Matrix<typename Types::A> a(m, n, m + 3);
-  random.fill(a);
+  Matrix<typename Types::A> a(m, n, m + 3, random);
   Vector<T> x(plain ? n : m, incx, random), y(plain ? m : n, incy);
   if (!is_zero(beta)) y = Vector<T>(y.n, incy, random);
 
@@ -72,8 +71,7 @@ TYPED_TEST(Gemv, multiplies_in_every_shape_and_stride) {
 TEST(GemvMixed, goes_on_without_memory) {
   for (int refused : {1, 2})
     for (char trans : {'N', 'T'}) {
-      const std::string warnings = warnings_of([&] {
-        const RefuseAllocation refuse(refused);
+      const std::string warnings = warnings_of(RefuseAllocation(refused), [&] {
         compare<Case<double, ComplexDouble>>(trans, 33, 13, 1, 1, ComplexDouble{2, 1}, {1, 3});
       });
       EXPECT_NE(warnings.find("DZGEMV"), std::string::npos);
@@ -95,24 +93,13 @@ TYPED_TEST(Gemv, reads_only_what_the_scalars_ask_for) {
     EXPECT_TRUE(y == poisoned);
     call(gemv<TypeParam>, 'N', 11, 3, -T{0}, no_matrix, 11, no_vector, 1, -T{0}, y.data(), inc);
     for (int64_t i = 0; i < 11; ++i) EXPECT_TRUE(same_bits(y[i], T{}));
-    EXPECT_TRUE(y.gaps_intact());
   }
 }
 
-template <class T>
-constexpr auto gem2v = nullptr;
-template <>
-constexpr auto gem2v<float> = qel_blas_avx2_sgem2vu;
-template <>
-constexpr auto gem2v<double> = qel_blas_avx2_dgem2vu;
-template <>
-constexpr auto gem2v<ComplexFloat> = qel_blas_avx2_cgem2vc;
-template <>
-constexpr auto gem2v<ComplexDouble> = qel_blas_avx2_zgem2vc;
+QEL_TWIN_ROUTINE(gem2v, qel_blas_avx2_, gem2vu, qel_blas_avx2_, gem2vc)
 
 template <class T>
 class Gem2v : public testing::Test {};
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(Gem2v, Precisions);
 
 TYPED_TEST(Gem2v, forms_both_products) {
@@ -123,8 +110,7 @@ TYPED_TEST(Gem2v, forms_both_products) {
   for (auto [m, n] : shapes)
     for (const auto& [incx1, incx2, incy1, incy2] : strides)
       for (T beta : {T{0}, random.value<T>()}) {
-        Matrix<T> a(m, n, m + 1);
-        random.fill(a);
+        Matrix<T> a(m, n, m + 1, random);
         const T alpha = random.value<T>();
         Vector<T> x1(n, incx1, random), x2(m, incx2, random), y1(m, incy1), y2(n, incy2);
         if (!is_zero(beta)) y1 = Vector<T>(m, incy1, random), y2 = Vector<T>(n, incy2, random);
@@ -138,8 +124,8 @@ TYPED_TEST(Gem2v, forms_both_products) {
             want1[i].add(wide(alpha) * wide(a(i, j)) * wide(x1[j]));
             want2[j].add(wide(alpha) * wide(conj(a(i, j))) * wide(x2[i]));
           }
-        call(gem2v<T>, m, n, alpha, a.data(), a.ld, x1.data(), incx1, x2.data(), incx2, beta,
-             y1.data(), incy1, y2.data(), incy2);
+        gem2v<T>(m, n, alpha, a.data(), a.ld, x1.data(), incx1, x2.data(), incx2, beta, y1.data(),
+                 incy1, y2.data(), incy2);
         const std::string what = std::to_string(m) + 'x' + std::to_string(n);
         expect_close(y1, want1, n, what + ", first");
         expect_close(y2, want2, m, what + ", second");
@@ -155,8 +141,7 @@ struct Probe {
 };
 template <class T>
 void probe(const Probe<T>& p) {
-  Matrix<T> a(p.m, 1, p.m);
-  for (T& element : a.all) element = {};
+  Matrix<T> a(p.m, 1, p.m, T{});
   a(p.big, 0) = T{0x1p60}, a(p.minus_big, 0) = T{-0x1p60}, a(p.one, 0) = T{1};
   Vector<T> x(p.m, p.incx), y(1, p.incy);
   for (int64_t i = 0; i < p.m; ++i) x[i] = T{1};

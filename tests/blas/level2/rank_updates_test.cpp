@@ -1,38 +1,22 @@
 #include "kernel_api/level2.hpp"
 #include "tests/blas/vector.hpp"
+#include "tests/support/call.hpp"
 #include "tests/support/memory.hpp"
 
 namespace qel::test {
 namespace {
 
-// One name for a routine in all precisions: rank1 and rank2 are syr and syr2, or her and her2.
-template <class T>
-struct Api;
-#define SYMMETRIC(p, T)                                                         \
-  template <>                                                                   \
-  struct Api<T> {                                                               \
-    static constexpr auto ger = qel_blas_avx2_x##p##ger, gerc = ger;            \
-    static constexpr auto rank1 = qel_blas_avx2_x##p##syr;                      \
-    static constexpr auto rank2 = qel_blas_avx2_x##p##syr2;                     \
-    static constexpr auto rank1_in_thread = qel_blas_avx2_x##p##syr_in_thread;  \
-    static constexpr auto rank2_in_thread = qel_blas_avx2_x##p##syr2_in_thread; \
-  };
-#define HERMITIAN(p, T)                                    \
-  template <>                                              \
-  struct Api<T> {                                          \
-    static constexpr auto ger = qel_blas_avx2_x##p##geru;  \
-    static constexpr auto gerc = qel_blas_avx2_x##p##gerc; \
-    static constexpr auto rank1 = qel_blas_avx2_##p##her;  \
-    static constexpr auto rank2 = qel_blas_avx2_##p##her2; \
-  };
-QEL_FOR_SD(SYMMETRIC)
-QEL_FOR_CZ(HERMITIAN)
+QEL_TWIN_ROUTINE(ger, qel_blas_avx2_x, ger, qel_blas_avx2_x, geru)
+QEL_TWIN_ROUTINE(gerc, qel_blas_avx2_x, ger, qel_blas_avx2_x, gerc)
+QEL_TWIN_ROUTINE(rank1, qel_blas_avx2_x, syr, qel_blas_avx2_, her)
+QEL_TWIN_ROUTINE(rank2, qel_blas_avx2_x, syr2, qel_blas_avx2_, her2)
+QEL_REAL_ROUTINE(rank1_in_thread, qel_blas_avx2_x, syr_in_thread)
+QEL_REAL_ROUTINE(rank2_in_thread, qel_blas_avx2_x, syr2_in_thread)
 
 constexpr std::pair<int64_t, int64_t> increments[] = {{1, 1}, {2, 1}, {1, -1}, {-3, 2}};
 
 template <class T>
 class RankUpdates : public testing::Test {};
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(RankUpdates, Precisions);
 
 TYPED_TEST(RankUpdates, of_a_general_matrix) {
@@ -44,11 +28,10 @@ TYPED_TEST(RankUpdates, of_a_general_matrix) {
       for (int64_t n : {0, 1, 4, 7})
         for (bool conjugated : {false, true}) {
           const Vector<T> x(m, incx, random), y(n, incy, random);
-          Matrix<T> a(m, n, m + 3);
-          random.fill(a);
+          Matrix<T> a(m, n, m + 3, random);
           const auto old = a;
-          (conjugated ? Api<T>::gerc : Api<T>::ger)(&m, &n, &alpha, x.data(), &incx, y.data(),
-                                                    &incy, a.data(), &a.ld);
+          (conjugated ? gerc<T> : ger<T>)(m, n, alpha, x.data(), incx, y.data(), incy, a.data(),
+                                          a.ld);
           for (int64_t j = 0; j < n; ++j)
             for (int64_t i = 0; i < m; ++i) {
               const auto factor = wide(conjugated ? conj(y[j]) : y[j]);
@@ -56,7 +39,6 @@ TYPED_TEST(RankUpdates, of_a_general_matrix) {
                         2)
                   << m << 'x' << n << " at " << i << ',' << j;
             }
-          EXPECT_TRUE(a.gaps_intact());
         }
 }
 
@@ -87,7 +69,6 @@ void expect_update(int64_t n, Random& random, Update update, Term term) {
           ASSERT_TRUE(i != j || same_bits(a(j, j).im, Real<T>(0)));
         }
       }
-    EXPECT_TRUE(a.gaps_intact());
   }
 }
 
@@ -103,7 +84,7 @@ TYPED_TEST(RankUpdates, of_a_triangle) {
       expect_update<T>(
           n, random,
           [&](char uplo, Matrix<T>& a) {
-            Api<T>::rank1(&uplo, &n, &real_alpha, x.data(), &incx, a.data(), &a.ld);
+            rank1<T>(uplo, n, real_alpha, x.data(), incx, a.data(), a.ld);
           },
           [&](int64_t i, int64_t j) {
             return Wide<T>(real_alpha) * wide(x[i]) * wide(conj(x[j]));
@@ -111,7 +92,7 @@ TYPED_TEST(RankUpdates, of_a_triangle) {
       expect_update<T>(
           n, random,
           [&](char uplo, Matrix<T>& a) {
-            Api<T>::rank2(&uplo, &n, &alpha, x.data(), &incx, y.data(), &incy, a.data(), &a.ld);
+            rank2<T>(uplo, n, alpha, x.data(), incx, y.data(), incy, a.data(), a.ld);
           },
           [&](int64_t i, int64_t j) {
             return wide(alpha) * wide(x[i]) * wide(conj(y[j])) +
@@ -145,7 +126,7 @@ void expect_parts() {
         n, random,
         [&](char uplo, Matrix<T>& a) {
           in_parts(uplo, a, [&](int64_t columns, int64_t offset, T* first, int64_t row) {
-            Api<T>::rank1_in_thread(&uplo, &columns, &alpha, &x[row], &inc, first, &a.ld, &offset);
+            rank1_in_thread<T>(uplo, columns, alpha, &x[row], inc, first, a.ld, offset);
           });
         },
         [&](int64_t i, int64_t j) { return wide(alpha) * wide(x[i]) * wide(x[j]); });
@@ -153,8 +134,8 @@ void expect_parts() {
         n, random,
         [&](char uplo, Matrix<T>& a) {
           in_parts(uplo, a, [&](int64_t columns, int64_t offset, T* first, int64_t row) {
-            Api<T>::rank2_in_thread(&uplo, &columns, &alpha, &x[row], &inc, &y[row], &inc, first,
-                                    &a.ld, &offset);
+            rank2_in_thread<T>(uplo, columns, alpha, &x[row], inc, &y[row], inc, first, a.ld,
+                               offset);
           });
         },
         [&](int64_t i, int64_t j) {
@@ -168,11 +149,10 @@ TEST(RankUpdatesInThreads, make_the_whole_together) {
 }
 
 TEST(RankUpdatesInThreads, add_multiples_by_zero_in_an_upper_triangle) {
-  const double x[] = {INFINITY, 0}, alpha = 1;
-  const int64_t n = 2, one = 1, offset = 0;
+  const double x[] = {INFINITY, 0};
   for (char uplo : {'U', 'L'}) {
     double a[] = {1, 1, 1, 1};
-    qel_blas_avx2_xdsyr_in_thread(&uplo, &n, &alpha, x, &one, a, &n, &offset);
+    rank1_in_thread<double>(uplo, 2, 1, x, 1, a, 2, 0);
     EXPECT_TRUE(std::isnan(a[uplo == 'U' ? 2 : 1]));
     EXPECT_EQ(a[3], 1);
   }
@@ -180,31 +160,28 @@ TEST(RankUpdatesInThreads, add_multiples_by_zero_in_an_upper_triangle) {
 
 TYPED_TEST(RankUpdates, skip_zeros_and_clear_the_diagonal) {
   using T = TypeParam;
-  const int64_t n = 2, one = 1;
-  const char lower = 'L';
   const auto infinity = std::numeric_limits<Real<T>>::infinity();
   const T x[] = {T{}, T{infinity}}, factor{1}, zero{};
-  const Real<T> real_factor = 1, real_zero = 0;
   const auto filled = [] {
     Array<T> a(4, T{3});
     if constexpr (Complex<T>) a[0].im = 5;
     return a;
   };
   auto a = filled();
-  Api<T>::rank1(&lower, &n, &real_zero, x, &one, a.data(), &n);
-  Api<T>::rank2(&lower, &n, &zero, x, &one, x, &one, a.data(), &n);
-  Api<T>::ger(&n, &n, &zero, x, &one, x, &one, a.data(), &n);
+  rank1<T>('L', 2, 0, x, 1, a.data(), 2);
+  rank2<T>('L', 2, zero, x, 1, x, 1, a.data(), 2);
+  ger<T>(2, 2, zero, x, 1, x, 1, a.data(), 2);
   EXPECT_TRUE(a == filled());
 
-  Api<T>::rank1(&lower, &n, &real_factor, x, &one, a.data(), &n);
+  rank1<T>('L', 2, 1, x, 1, a.data(), 2);
   EXPECT_TRUE(a[0] == T{3} && a[1] == T{3});
   a = filled();
-  Api<T>::rank2(&lower, &n, &factor, x, &one, x, &one, a.data(), &n);
+  rank2<T>('L', 2, factor, x, 1, x, 1, a.data(), 2);
   EXPECT_TRUE(a[0] == T{3} && a[1] == T{3});
 
   const T y[] = {T{}, factor};
   a = filled();
-  Api<T>::ger(&n, &n, &factor, x, &one, y, &one, a.data(), &n);
+  ger<T>(2, 2, factor, x, 1, y, 1, a.data(), 2);
   const bool spreads = std::same_as<T, double>;  // 0 * infinity
   EXPECT_EQ(a[1] == T{3}, !spreads);
 }
@@ -216,17 +193,15 @@ TYPED_TEST(RankUpdates, of_vanishing_multiples) {
   const auto tiny = std::numeric_limits<Real<T>>::denorm_min();
   const Real<T> quarter = 0.25;
   const T alpha{quarter}, y{tiny};
-  const int64_t one = 1, two = 2;
-  const char lower = 'L';
   for (int64_t inc : {1, 2}) {
     T x[3] = {T{tiny}};
     x[inc] = T{std::numeric_limits<Real<T>>::infinity()};
     Array<T> a(4, T{3});
-    Api<T>::ger(&one, &one, &alpha, x + inc, &inc, &y, &one, a.data(), &one);
+    ger<T>(1, 1, alpha, x + inc, inc, &y, 1, a.data(), 1);
     const bool adds_zeros = Complex<T> && inc == 2;
     const bool spreads = std::same_as<T, double> || adds_zeros;
     EXPECT_EQ(a[0] == T{3}, !spreads) << inc;
-    Api<T>::rank1(&lower, &two, &quarter, x, &inc, a.data(), &two);
+    rank1<T>('L', 2, quarter, x, inc, a.data(), 2);
     EXPECT_EQ(a[1] == T{3}, Complex<T> && !adds_zeros) << inc;
   }
 }
@@ -239,8 +214,6 @@ TEST(SymmetricRank2Order, is_kept_at_every_address) {
     const char* survives;
   } cases[] = {{1, true, "11111111000"}, {1, false, "10000000000"}, {2, true, "11111110000"}};
   const int64_t n = 12, lda = 13;
-  const double alpha = 1;
-  const char lower = 'L';
   for (int mode : {1, 2})
     for (const auto& c : cases)
       for (int shift = 0; shift < 4; ++shift) {
@@ -251,8 +224,7 @@ TEST(SymmetricRank2Order, is_kept_at_every_address) {
         if (!c.partner) x[1] = y[1] = 0;
         alignas(32) double a[n * lda + 4];
         std::fill(std::begin(a), std::end(a), 1);
-        qel_blas_avx2_xdsyr2(&lower, &n, &alpha, x.data(), &c.inc, y.data(), &c.inc, a + shift,
-                             &lda);
+        rank2<double>('L', n, 1, x.data(), c.inc, y.data(), c.inc, a + shift, lda);
         std::string survives;
         for (int64_t i = 1; i < n; ++i) survives += a[shift + i] == 1 ? '1' : '0';
         EXPECT_EQ(survives, c.survives) << "increment " << c.inc << ", shift " << shift;

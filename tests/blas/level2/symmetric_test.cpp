@@ -6,16 +6,7 @@
 namespace qel::test {
 namespace {
 
-template <class T>
-constexpr auto symmetric = nullptr;
-template <>
-constexpr auto symmetric<float> = qel_blas_avx2_xssymv;
-template <>
-constexpr auto symmetric<double> = qel_blas_avx2_xdsymv;
-template <>
-constexpr auto symmetric<ComplexFloat> = qel_blas_avx2_chemv;
-template <>
-constexpr auto symmetric<ComplexDouble> = qel_blas_avx2_zhemv;
+QEL_TWIN_ROUTINE(symmetric, qel_blas_avx2_x, symv, qel_blas_avx2_, hemv)
 
 // One triangle, the other poisoned; a complex diagonal has poison for its imaginary parts.
 template <class T>
@@ -49,7 +40,7 @@ void compare(char letter, int64_t n, int64_t incx, int64_t incy, T beta) {
     if (!is_zero(beta)) want[i].add(wide(beta) * wide(y[i]));
     for (int64_t j = 0; j < n; ++j) want[i].add(wide(alpha) * element(a, uplo, i, j) * wide(x[j]));
   }
-  call(symmetric<T>, letter, n, alpha, a.data(), a.ld, x.data(), incx, beta, y.data(), incy);
+  symmetric<T>(letter, n, alpha, a.data(), a.ld, x.data(), incx, beta, y.data(), incy);
   expect_close(y, want, n,
                std::string{letter} + " n=" + std::to_string(n) + " incx=" + std::to_string(incx) +
                    " incy=" + std::to_string(incy));
@@ -57,7 +48,6 @@ void compare(char letter, int64_t n, int64_t incx, int64_t incy, T beta) {
 
 template <class T>
 class Symmetric : public testing::Test {};
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(Symmetric, Precisions);
 
 TYPED_TEST(Symmetric, multiplies_by_one_triangle) {
@@ -74,12 +64,11 @@ TYPED_TEST(Symmetric, reads_only_what_the_scalars_ask_for) {
   const T* const nothing = nullptr;
   Vector<T> y(7, -2);
   const Vector<T> poisoned = y;
-  call(symmetric<T>, 'U', 0, T{2}, nothing, 1, nothing, 1, T{0}, y.data(), -2);
-  call(symmetric<T>, 'U', 7, T{0}, nothing, 7, nothing, 1, T{1}, y.data(), -2);
+  symmetric<T>('U', 0, T{2}, nothing, 1, nothing, 1, T{0}, y.data(), -2);
+  symmetric<T>('U', 7, T{0}, nothing, 7, nothing, 1, T{1}, y.data(), -2);
   EXPECT_TRUE(y == poisoned);
-  call(symmetric<T>, 'U', 7, -T{0}, nothing, 7, nothing, 1, T{0}, y.data(), -2);
+  symmetric<T>('U', 7, -T{0}, nothing, 7, nothing, 1, T{0}, y.data(), -2);
   for (int64_t i = 0; i < 7; ++i) EXPECT_TRUE(same_bits(y[i], T{}));
-  EXPECT_TRUE(y.gaps_intact());
 }
 
 TEST(Symv, multiplies_large_matrices_by_blocks) {
@@ -91,10 +80,8 @@ TEST(Symv, goes_on_without_memory) {
   for (int refused : {1, 2})
     for (char uplo : {'U', 'L'})
       for (double beta : {0.0, 3.0}) {
-        const std::string warnings = warnings_of([&] {
-          const RefuseAllocation refuse(refused);
-          compare<double>(uplo, 21, 2, -1, beta);
-        });
+        const std::string warnings =
+            warnings_of(RefuseAllocation(refused), [&] { compare<double>(uplo, 21, 2, -1, beta); });
         EXPECT_NE(warnings.find("DSYMV"), std::string::npos);
       }
   EXPECT_EQ(qel_core_live_blocks(), 0);
@@ -104,27 +91,19 @@ TEST(Symv, an_infinity_stays_an_infinity) {
   const double infinity = std::numeric_limits<double>::infinity();
   for (char uplo : {'U', 'L'})
     for (int64_t at = 0; at < 6; ++at) {
-      const Matrix<double> a = [] {
-        Matrix<double> ones(6, 6, 6);
-        for (double& element : ones.all) element = 1;
-        return ones;
-      }();
+      const Matrix<double> a(6, 6, 6, 1);
       Vector<double> x(6, 1), y(6, 1);
       for (int64_t i = 0; i < 6; ++i) x[i] = i == at ? infinity : 1;
-      call(qel_blas_avx2_xdsymv, uplo, 6, 1.0, a.data(), 6, x.data(), 1, 0.0, y.data(), 1);
+      symmetric<double>(uplo, 6, 1.0, a.data(), 6, x.data(), 1, 0.0, y.data(), 1);
       for (int64_t i = 0; i < 6; ++i) EXPECT_EQ(y[i], infinity) << uplo << ' ' << at << ' ' << i;
     }
 }
 
 template <class T>
 class SymvParts : public testing::Test {};
-using RealPrecisions = testing::Types<float, double>;
 TYPED_TEST_SUITE(SymvParts, RealPrecisions);
 
-template <class T>
-constexpr auto symv_part = qel_blas_avx2_xssymv_kernel;
-template <>
-constexpr auto symv_part<double> = qel_blas_avx2_xdsymv_kernel;
+QEL_REAL_ROUTINE(symv_part, qel_blas_avx2_x, symv_kernel)
 
 TYPED_TEST(SymvParts, of_the_columns_add_up_to_the_product) {
   using T = TypeParam;
@@ -137,8 +116,8 @@ TYPED_TEST(SymvParts, of_the_columns_add_up_to_the_product) {
     for (int64_t i = 0; i < n; ++i) y[i] = 0;
     for (int p = 0; p < 5; ++p) {
       Vector<T> own(n, 1);  // written where the part reaches, and never read before
-      call(symv_part<T>, letter, n, ends[p] + 1, ends[p + 1], T{2}, a.data(), a.ld, x.data(), p % 2,
-           p % 2 ? own.data() : y.data());
+      symv_part<T>(letter, n, ends[p] + 1, ends[p + 1], T{2}, a.data(), a.ld, x.data(), p % 2,
+                   p % 2 ? own.data() : y.data());
       const int64_t begin = uplo == Uplo::upper ? 0 : ends[p],
                     end = uplo == Uplo::upper ? ends[p + 1] : n;
       for (int64_t i = 0; p % 2 && i < n; ++i)

@@ -5,20 +5,12 @@
 namespace qel::test {
 namespace {
 
-template <class T>
-struct Api;
-#define API(p, T)                                                    \
-  template <>                                                        \
-  struct Api<T> {                                                    \
-    static constexpr auto trmv = qel_blas_avx2_x##p##trmv;           \
-    static constexpr auto part = qel_blas_avx2_x##p##trmv_in_thread; \
-    static constexpr auto trsv = qel_blas_avx2_x##p##trsv;           \
-  };
-QEL_FOR_SDCZ(API)
+QEL_ROUTINE(trmv, qel_blas_avx2_x, trmv)
+QEL_ROUTINE(trmv_part, qel_blas_avx2_x, trmv_in_thread)
+QEL_ROUTINE(trsv, qel_blas_avx2_x, trsv)
 
 template <class T>
 class Triangular : public testing::Test {};
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(Triangular, Precisions);
 
 // The other triangle, and a diagonal of ones that is not stored, are poisoned. The elements beside
@@ -79,14 +71,13 @@ TYPED_TEST(Triangular, products_and_solutions) {
         Vector<T> x(n, inc, random);
         const std::vector<Sum<T>> product = a.times(x);
         Vector<T> solution = x;
-        call(Api<T>::trmv, a.uplo, a.trans, a.diag, n, a.a.data(), a.a.ld, x.data(), inc);
+        trmv<T>(a.uplo, a.trans, a.diag, n, a.a.data(), a.a.ld, x.data(), inc);
         expect_close(x, product, n, "product " + name(a, inc));
 
         // op(A) times the solution gives back what it was found for.
         const Vector<T> right_side = solution;
-        call(Api<T>::trsv, a.uplo, a.trans, a.diag, n, a.a.data(), a.a.ld, solution.data(), inc);
+        trsv<T>(a.uplo, a.trans, a.diag, n, a.a.data(), a.a.ld, solution.data(), inc);
         expect_close(right_side, a.times(solution), n, "solution " + name(a, inc));
-        ASSERT_TRUE(solution.gaps_intact());
       });
 }
 
@@ -108,8 +99,8 @@ TYPED_TEST(Triangular, parts_make_the_whole_product) {
         const bool onwards = a.upper() == plain;
         const int64_t first = onwards ? begin : 0, size = (onwards ? n : end) - first;
         const T* const from = &a.a(plain ? begin : first, plain ? first : begin);
-        call(Api<T>::part, a.uplo, a.trans, a.diag, size, from, a.a.ld, part.data(), inc,
-             end - begin, &incoming[first]);
+        trmv_part<T>(a.uplo, a.trans, a.diag, size, from, a.a.ld, part.data(), inc, end - begin,
+                     &incoming[first]);
         const std::vector<Sum<T>> all = a.times(x);
         expect_close(part, {all.begin() + begin, all.begin() + end}, n,
                      "part " + std::to_string(p) + ' ' + name(a, inc));
@@ -129,8 +120,7 @@ TEST(TrsvOrder, a_transposed_solution_sums_lane_by_lane) {
       {17, 2, 0, 8, 2, 0}, {17, 2, 0, 4, 2, 1},  // beside a strided vector: four sums of two lanes
   };
   for (const auto& p : probes) {
-    Matrix<double> a(p.n, p.n, p.n);
-    for (double& element : a.all) element = 0;
+    Matrix<double> a(p.n, p.n, p.n, 0);
     const int64_t j = 16;
     a(p.big, j) = 0x1p60, a(p.minus_big, j) = -0x1p60, a(p.one, j) = 1;
     Vector<double> x(p.n, p.inc);

@@ -2,32 +2,23 @@
 // panels, the choice of routines, and what these compute when called through the record.
 
 #include "kernel_api/gemm.hpp"
-#include "tests/support/arrays.hpp"
+#include "tests/blas/level3/product.hpp"
+#include "tests/support/call.hpp"
 #include "tests/support/memory.hpp"
 
 namespace qel::test {
 namespace {
 
-#define ENTRIES(p, T)                                                                  \
-  void build(const GemmOpDesc<T>* op, const GemmMatDesc* a, const GemmMatDesc* b,      \
-             const blk_info* blocking, kernel_info<T>* info) {                         \
-    qel_blas_avx2_##p##gemm_initialize_kernel_info(op, a, b, nullptr, blocking, info); \
-  }                                                                                    \
-  uint64_t map_thread(T, const void* thread, blk_info* blocking) {                     \
-    return qel_blas_avx2_##p##gemm_map_thread_to_kernel(thread, blocking);             \
-  }                                                                                    \
-  [[maybe_unused]] void plan(T, const GemmMatDesc* a, const GemmMatDesc* b,            \
-                             const blk_info* blocking, gemm_bufs* bufs) {              \
-    qel_blas_avx2_##p##gemm_initialize_buffers(a, b, blocking, bufs);                  \
-  }
-QEL_FOR_SDCZ(ENTRIES)
+QEL_ROUTINE(initialize_kernel_info, qel_blas_avx2_, gemm_initialize_kernel_info)
+QEL_ROUTINE(initialize_buffers, qel_blas_avx2_, gemm_initialize_buffers)
+QEL_ROUTINE(map_thread, qel_blas_avx2_, gemm_map_thread_to_kernel)
 
 template <class T>
 blk_info blocking_for(uint32_t thread_kind) {
   uint32_t thread[22] = {};
   thread[21] = thread_kind;
   blk_info blocking;
-  map_thread(T{}, thread, &blocking);
+  map_thread<T>(thread, &blocking);
   return blocking;
 }
 
@@ -41,7 +32,7 @@ void expect_blocks(std::initializer_list<Blocks> cases) {
     const GemmMatDesc a = describe<T>(nullptr, x.m, x.k, x.m),
                       b = describe<T>(nullptr, x.k, x.n, x.k);
     gemm_bufs bufs;
-    plan(T{}, &a, &b, &blocking, &bufs);
+    initialize_buffers<T>(&a, &b, &blocking, &bufs);
     EXPECT_EQ(bufs.mb, x.mb);
     EXPECT_EQ(bufs.nb, x.nb);
     EXPECT_EQ(bufs.kb, x.kb);
@@ -83,7 +74,7 @@ TEST(GemmRecords, a_packed_buffer_tells_where_its_panel_is) {
   blk_info blocking = blocking_for<double>(0);
   blocking.buffer_scheme = blk_info::packed_scheme;
   gemm_bufs bufs;
-  plan(double{}, &a, &b, &blocking, &bufs);
+  initialize_buffers<double>(&a, &b, &blocking, &bufs);
   bufs.mode = gemm_bufs::a_only;
   EXPECT_EQ(bufs.size(&bufs), 36 * 128 * 8 + 6293248);
   ASSERT_EQ(bufs.get(&bufs), 0);
@@ -99,18 +90,16 @@ TEST(GemmRecords, a_packed_buffer_tells_where_its_panel_is) {
 TEST(GemmRecords, the_driver_multiplies_with_an_a_that_is_packed) {
   Random random;
   const int64_t m = 29, n = 300, k = 500;
-  Matrix<double> a(m, k, m), b(n, k, n), c(m, n, m);
-  random.fill(a);
-  random.fill(b);
+  Matrix<double> a(m, k, m, random), b(n, k, n, random), c(m, n, m);
   const GemmMatDesc a_block = describe(a.data(), m, k, m);
   const GemmMatDesc b_block = describe(b.data(), k, n, n, Op::transpose);
   const GemmMatDesc c_block = describe(c.data(), m, n, m);
   GemmOpDesc<double> op{.alpha = 1, .beta = 0, .op = Operation::gemm};
   const blk_info blocking = blocking_for<double>(1);
   kernel_info<double> info;
-  build(&op, &a_block, &b_block, &blocking, &info);
+  initialize_kernel_info<double>(&op, &a_block, &b_block, nullptr, &blocking, &info);
   gemm_bufs bufs;
-  plan(double{}, &a_block, &b_block, &blocking, &bufs);
+  initialize_buffers<double>(&a_block, &b_block, &blocking, &bufs);
   EXPECT_EQ(bufs.mode, gemm_bufs::b_only);
   bufs.kb = k;
   ASSERT_EQ(bufs.get(&bufs), 0);
@@ -163,24 +152,14 @@ R sum_in_order(int64_t k, int sums, const Term& term) {
 
 template <class T>
 T product_in_order(const Matrix<T>& a, const Matrix<T>& b, int64_t i, int64_t j, int sums) {
-  using R = Real<T>;
-  const auto chain = [&](auto x, auto y) {
-    return sum_in_order<R>(a.cols, sums,
-                           [&](int64_t p, R sum) { return fma(x(a(i, p)), y(b(p, j)), sum); });
-  };
-  if constexpr (Complex<T>) {
-    const auto re = [](T x) { return x.re; };
-    const auto im = [](T x) { return x.im; };
-    return {chain(re, re) - chain(im, im), chain(im, re) + chain(re, im)};
-  } else {
-    const auto all = [](T x) { return x; };
-    return chain(all, all);
-  }
+  return sum_by_parts<T>([&](auto x, auto y) {
+    return sum_in_order<Real<T>>(
+        a.cols, sums, [&](int64_t p, Real<T> sum) { return fma(x(a(i, p)), y(b(p, j)), sum); });
+  });
 }
 
 template <class T>
 class GemmTile : public testing::Test {};
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(GemmTile, Precisions);
 
 TYPED_TEST(GemmTile, adds_in_the_promised_order) {
@@ -191,16 +170,14 @@ TYPED_TEST(GemmTile, adds_in_the_promised_order) {
     for (const auto [h, w, sums] : orders<T>)
       for (const int64_t k : {3, 5, 37}) {
         const int64_t n = w == tile_columns<T> ? 11 * w : w;  // whole panels also in company
-        Matrix<T> a(h, k, h), b(k, n, k), c(h, n, h);
-        random.fill(a);
-        random.fill(b);
+        Matrix<T> a(h, k, h, random), b(k, n, k, random), c(h, n, h);
         const GemmMatDesc a_block = describe(a.data(), h, k, h);
         const GemmMatDesc b_block = describe(b.data(), k, n, k);
         const GemmMatDesc c_block = describe(c.data(), h, n, h);
         const GemmOpDesc<T> op{.op = Operation::gemm};
         const blk_info blocking = blocking_for<T>(0);
         kernel_info<T> info;
-        build(&op, &a_block, &b_block, &blocking, &info);
+        initialize_kernel_info<T>(&op, &a_block, &b_block, nullptr, &blocking, &info);
 
         Array<T> a_packed(h * k), b_packed(k * n);
         GemmMatDesc a_panel{.base = a_packed.data()}, b_panel{.base = b_packed.data()};
@@ -222,10 +199,8 @@ TYPED_TEST(GemmTile, adds_in_the_promised_order) {
 TEST(GemmPack, panels_hold_the_scaled_operand_step_by_step) {
   Random random;
   const int64_t m = 35, k = 9;  // panels of 12, 12, 8, 2 and 1 rows
-  Matrix<double> a(m, k, m), transpose(k, m, k);
-  random.fill(a);
-  for (int64_t i = 0; i < m; ++i)
-    for (int64_t p = 0; p < k; ++p) transpose(p, i) = a(i, p);
+  Matrix<double> a(m, k, m, random), transpose(k, m, k);
+  transpose.fill([&](int64_t p, int64_t i) { return a(i, p); });
   a(3, 4) = transpose(4, 3) = 0;
   for (const double factor : {1.0, -1.0, 0.3}) {
     Array<double> plain(m * k), from_transpose(m * k);

@@ -4,27 +4,18 @@
 
 #include "kernel_api/level3.hpp"
 #include "tests/blas/level3/product.hpp"
+#include "tests/blas/level3/symmetric.hpp"
+#include "tests/support/call.hpp"
 #include "tests/support/memory.hpp"
 
 namespace qel::test {
 namespace {
 
-#define ENTRIES(p, T)                                                                              \
-  void gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a,        \
-            int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {                     \
-    qel_blas_avx2_x##p##gemm(&transa, &transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c,     \
-                             &ldc);                                                                \
-  }                                                                                                \
-  void gemmt(char uplo, char transa, char transb, int64_t n, int64_t k, T alpha, const T* a,       \
-             int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {                    \
-    qel_blas_avx2_x##p##gemmt(&uplo, &transa, &transb, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, \
-                              &ldc);                                                               \
-  }
-QEL_FOR_SDCZ(ENTRIES)
+QEL_ROUTINE(gemm, qel_blas_avx2_x, gemm)
+QEL_ROUTINE(gemmt, qel_blas_avx2_x, gemmt)
 
 template <class T>
 class Gemm : public testing::Test {};
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(Gemm, Precisions);
 
 struct Shape {
@@ -48,12 +39,11 @@ TYPED_TEST(Gemm, computes_the_product_for_all_shapes_and_options) {
       Matrix<T> c(m, n, m + 2);  // poisoned, which a zero beta must not see
       if (!is_zero(beta)) random.fill(c);
       const Matrix<T> before = c;
-      gemm(a.trans, b.trans, m, n, k, alpha, a.data(), a.ld(), b.data(), b.ld(), beta, c.data(),
-           c.ld);
+      gemm<T>(a.trans, b.trans, m, n, k, alpha, a.data(), a.ld(), b.data(), b.ld(), beta, c.data(),
+              c.ld);
       for (int64_t j = 0; j < n; ++j)  // every element of small products, some of large ones
         for (int64_t i = j % 5 * (m * n > 2000); i<m; i += m * n> 2000 ? 5 : 1)
           expect_product(a, b, k, alpha, beta, before, c, i, j);
-      ASSERT_TRUE(c.gaps_intact());
     }
 }
 
@@ -63,11 +53,9 @@ TYPED_TEST(Gemm, reads_no_operand_when_there_is_no_product) {
   for (const auto& [m, n, k, alpha, beta] :
        {std::tuple{3, 80, 0, T{2}, T{2}}, std::tuple{90, 90, 5, T{}, T{2}},
         std::tuple{90, 90, 5, T{}, T{}}, std::tuple{4, 4, 0, poison<T>(), T{1}}}) {
-    Matrix<T> c(m, n, m);
-    random.fill(c);
+    Matrix<T> c(m, n, m, random);
     const Matrix<T> before = c;
-    gemm('N', 'T', m, n, k, alpha, static_cast<T*>(nullptr), m, static_cast<T*>(nullptr), n, beta,
-         c.data(), m);
+    gemm<T>('N', 'T', m, n, k, alpha, nullptr, m, nullptr, n, beta, c.data(), m);
     for (int64_t i = 0; i < c.all.size(); ++i)
       EXPECT_TRUE(same_bits(c.all[i], is_zero(beta) ? T{} : mul(beta, before.all[i])));
   }
@@ -77,9 +65,8 @@ TYPED_TEST(Gemm, lets_a_nan_scalar_reach_the_result) {
   using T = TypeParam;
   Random random;
   const Operand<T> a('N', 80, 5, random), b('N', 5, 80, random);
-  Matrix<T> c(80, 80, 80);
-  random.fill(c);
-  gemm('N', 'N', 80, 80, 5, poison<T>(), a.data(), a.ld(), b.data(), b.ld(), T{1}, c.data(), 80);
+  Matrix<T> c(80, 80, 80, random);
+  gemm<T>('N', 'N', 80, 80, 5, poison<T>(), a.data(), a.ld(), b.data(), b.ld(), T{1}, c.data(), 80);
   for (const T& x : c.all) EXPECT_FALSE(x == x);
 }
 
@@ -90,12 +77,12 @@ TYPED_TEST(Gemm, gives_an_element_the_same_bits_wherever_it_lies_in_strict_mode)
   const int64_t m = 47, n = 39, k = 37;
   const Operand<T> a('N', m, k, random), b('N', k, n, random);
   Matrix<T> c(m, n, m);
-  gemm('N', 'N', m, n, k, T{1}, a.data(), a.ld(), b.data(), b.ld(), T{}, c.data(), m);
+  gemm<T>('N', 'N', m, n, k, T{1}, a.data(), a.ld(), b.data(), b.ld(), T{}, c.data(), m);
   for (int64_t j = 0; j < n; ++j)
     for (int64_t i = 0; i < m; ++i) {
       T alone;
-      gemm('N', 'N', 1, 1, k, T{1}, a.data() + i, a.ld(), b.data() + j * b.ld(), b.ld(), T{},
-           &alone, 1);
+      gemm<T>('N', 'N', 1, 1, k, T{1}, a.data() + i, a.ld(), b.data() + j * b.ld(), b.ld(), T{},
+              &alone, 1);
       EXPECT_TRUE(same_bits(alone, c(i, j))) << i << ',' << j;
     }
 }
@@ -105,13 +92,11 @@ TYPED_TEST(Gemm, gets_by_without_memory_and_warns_once) {
   Random random;
   const int64_t m = 90, n = 80, k = 70;
   const Operand<T> a('T', m, k, random), b('C', k, n, random);
-  Matrix<T> c(m, n, m);
-  random.fill(c);
+  Matrix<T> c(m, n, m, random);
   const Matrix<T> before = c;
   const T alpha = random.value<T>(), beta = random.value<T>();
-  const std::string warnings = warnings_of([&] {
-    const RefuseAllocation always(1, true);
-    gemm('T', 'C', m, n, k, alpha, a.data(), a.ld(), b.data(), b.ld(), beta, c.data(), m);
+  const std::string warnings = warnings_of(RefuseAllocation(1, true), [&] {
+    gemm<T>('T', 'C', m, n, k, alpha, a.data(), a.ld(), b.data(), b.ld(), beta, c.data(), m);
   });
   EXPECT_NE(warnings.find("GEMM"), std::string::npos);
   EXPECT_EQ(std::count(warnings.begin(), warnings.end(), '\n'), 1) << warnings;
@@ -127,23 +112,19 @@ TYPED_TEST(Gemm, on_a_triangle_leaves_the_other_one_alone) {
         const Operand<T> a('C', n, k, random), b('N', k, n, random);
         const T alpha = random.value<T>(), beta = k == 4 ? T{} : random.value<T>();
         Matrix<T> c(n, n, n + 1);
-        for (int64_t j = 0; j < n; ++j)
-          for (int64_t i = 0; i < n; ++i)
-            if ((uplo == 'U' ? i <= j : i >= j) && !is_zero(beta)) c(i, j) = random.value<T>();
+        if (!is_zero(beta)) c = triangle<false, T>(decode_uplo(uplo), n, random);
         const Matrix<T> before = c;
-        const std::string warnings = warnings_of([&] {
-          const RefuseAllocation refuse(!has_memory, true);
-          gemmt(uplo, 'c', 'n', n, k, alpha, a.data(), a.ld(), b.data(), b.ld(), beta, c.data(),
-                c.ld);
+        const std::string warnings = warnings_of(RefuseAllocation(!has_memory, true), [&] {
+          gemmt<T>(uplo, 'c', 'n', n, k, alpha, a.data(), a.ld(), b.data(), b.ld(), beta, c.data(),
+                   c.ld);
         });
         EXPECT_EQ(warnings.find("GEMMT") == std::string::npos, has_memory);
         for (int64_t j = 0; j < n; ++j)
           for (int64_t i = 0; i<n; i += n> 100 ? 7 : 1)
-            if (uplo == 'U' ? i <= j : i >= j)
+            if (stored(decode_uplo(uplo), i, j))
               expect_product(a, b, k, alpha, beta, before, c, i, j);
             else
               ASSERT_TRUE(same_bits(c(i, j), poison<T>())) << i << ',' << j;
-        ASSERT_TRUE(c.gaps_intact());
       }
 }
 

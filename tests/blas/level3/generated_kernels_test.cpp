@@ -11,22 +11,14 @@
 namespace qel::test {
 namespace {
 
-template <class T>
-struct Entries;
-#define ENTRIES(p, T)                                                      \
-  template <>                                                              \
-  struct Entries<T> {                                                      \
-    static constexpr auto create = qel_blas_avx2_qel_jit_create_##p##gemm; \
-    static constexpr auto create_in = qel_blas_avx2_jit_create_x##p##gemm; \
-    static constexpr auto get = qel_blas_avx2_qel_jit_get_##p##gemm_ptr;   \
-    static constexpr auto cached = qel_blas_avx2_qel_##p##gemm_jit;        \
-    static constexpr auto gemm = qel_blas_avx2_x##p##gemm;                 \
-  };
-QEL_FOR_SDCZ(ENTRIES)
+QEL_ROUTINE(create, qel_blas_avx2_qel_jit_create_, gemm)
+QEL_ROUTINE(create_in, qel_blas_avx2_jit_create_x, gemm)
+QEL_ROUTINE(get, qel_blas_avx2_qel_jit_get_, gemm_ptr)
+QEL_ROUTINE(cached, qel_blas_avx2_qel_, gemm_jit)
+QEL_ROUTINE(gemm, qel_blas_avx2_x, gemm)
 
 template <class T>
 class GeneratedKernel : public testing::Test {};
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(GeneratedKernel, Precisions);
 
 // A row-major matrix is the transpose of a column-major one.
@@ -40,7 +32,6 @@ Matrix<T> transposed(const Matrix<T>& x) {
 
 TYPED_TEST(GeneratedKernel, computes_its_product_in_both_layouts) {
   using T = TypeParam;
-  using Form = Entries<T>;
   Random random;
   for (const auto& [m, n, k] : {std::array<int64_t, 3>{5, 7, 3}, {4, 1, 4}, {6, 1, 3}, {1, 1, 1}})
     for (const char* trans : {"NN", "TN", "NT", "CN"})
@@ -53,7 +44,7 @@ TYPED_TEST(GeneratedKernel, computes_its_product_in_both_layouts) {
 
         const auto expect = [&](JitGemmHandle<T>* handle, const T* pa, const T* pb, T* pc) {
           ASSERT_NE(handle, nullptr);
-          Form::get(handle)(handle, pa, pb, pc);
+          get<T>(handle)(handle, pa, pb, pc);
           EXPECT_EQ(qel_blas_avx2_qel_jit_destroy(handle), 0);
         };
         const auto compare = [&] {
@@ -62,9 +53,8 @@ TYPED_TEST(GeneratedKernel, computes_its_product_in_both_layouts) {
         };
 
         JitGemmHandle<T>* handle = nullptr;
-        EXPECT_EQ(call(Form::create, &handle, trans[0], trans[1], m, n, k, alpha, a.ld(), b.ld(),
-                       beta, c.ld),
-                  0);
+        EXPECT_EQ(
+            create<T>(&handle, trans[0], trans[1], m, n, k, alpha, a.ld(), b.ld(), beta, c.ld), 0);
         expect(handle, a.data(), b.data(), c.data());
         compare();
 
@@ -73,11 +63,10 @@ TYPED_TEST(GeneratedKernel, computes_its_product_in_both_layouts) {
         for (const bool apart : {false, true}) {
           Matrix<T> rc = transposed(before);
           if (apart)
-            call(Form::create_in, &handle, 'r', trans[0], trans[1], m, n, k, alpha, ra.ld, rb.ld,
-                 beta, rc.ld);
+            create_in<T>(&handle, 'r', trans[0], trans[1], m, n, k, alpha, ra.ld, rb.ld, beta,
+                         rc.ld);
           else
-            call(Form::create, &handle, row_major, trans[1], m, n, k, alpha, ra.ld, rb.ld, beta,
-                 rc.ld);
+            create<T>(&handle, row_major, trans[1], m, n, k, alpha, ra.ld, rb.ld, beta, rc.ld);
           expect(handle, ra.data(), rb.data(), rc.data());
           c = transposed(rc);
           compare();
@@ -115,9 +104,8 @@ void expect_cached(char transa, int64_t m, int64_t n, int64_t k, T alpha, T beta
   Matrix<T> got(m, n, m), want = got;
   random.fill(got);
   want = got;
-  for (const auto& [entry, c] : {std::pair{Entries<T>::cached, &got}, {Entries<T>::gemm, &want}})
-    call(entry, transa, 'N', m, n, k, alpha, a.data(), a.ld(), b.data(), b.ld(), beta, c->data(),
-         m);
+  for (const auto& [entry, c] : {std::pair{cached<T>, &got}, {gemm<T>, &want}})
+    entry(transa, 'N', m, n, k, alpha, a.data(), a.ld(), b.data(), b.ld(), beta, c->data(), m);
   EXPECT_TRUE(got.all == want.all) << m << ' ' << n << ' ' << k;
 }
 

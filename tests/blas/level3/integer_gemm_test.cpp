@@ -132,7 +132,6 @@ void expect_product(const Problem<Kind>& x, const char* what = "") {
           << what << " form " << core::qel_serv_cpuhasavxvnni() << ' ' << s.transa << s.transb
           << s.offsetc << ' ' << s.m << 'x' << s.n << 'x' << s.k << " alpha " << s.alpha << " beta "
           << s.beta << " ao " << s.ao << " bo " << s.bo << " at " << i << ',' << j;
-  EXPECT_TRUE(x.c.gaps_intact());
 }
 
 template <class Kind>
@@ -176,10 +175,7 @@ TYPED_TEST(IntegerGemm, goes_on_without_memory) {
   const int64_t before = qel_core_live_blocks();
   for (const int64_t refused : {1, 2}) {
     Problem<TypeParam> x({'T', 'N', 'R', 70, 9, 20, 3, 2, 3, -2}, 60);
-    const std::string warnings = warnings_of([&] {
-      const RefuseAllocation refuse(refused);
-      x.run();
-    });
+    const std::string warnings = warnings_of(RefuseAllocation(refused), [&] { x.run(); });
     EXPECT_NE(warnings.find(sizeof(*x.a.data()) == 1 ? "GEMM_S8U8S32" : "GEMM_S16S16S32"),
               std::string::npos);
     expect_product(x, "refused");

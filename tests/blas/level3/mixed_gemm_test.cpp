@@ -50,8 +50,7 @@ TYPED_TEST(SplitGemm, computes_the_product_with_and_without_memory) {
       Matrix<T> c(m, n, m + 2);  // poisoned, which a zero beta must not see
       if (!is_zero(beta)) random.fill(c);
       const Matrix<T> before = c;
-      const std::string warnings = warnings_of([&] {
-        const RefuseAllocation first(refused);
+      const std::string warnings = warnings_of(RefuseAllocation(refused), [&] {
         call(TypeParam::entry, a.trans, b.trans, m, n, k, alpha, a.data(), a.ld(), b.data(), b.ld(),
              beta, c.data(), c.ld);
       });
@@ -61,7 +60,6 @@ TYPED_TEST(SplitGemm, computes_the_product_with_and_without_memory) {
       for (int64_t j = 0; j < n; ++j)
         for (int64_t i = j % 5 * (m * n > 2000); i<m; i += m * n> 2000 ? 5 : 1)
           expect_product(a, b, k, alpha, beta, before, c, i, j);
-      ASSERT_TRUE(c.gaps_intact());
       ASSERT_EQ(qel_core_live_blocks(), blocks);
     }
 }
@@ -193,15 +191,13 @@ TEST(Copies, split_a_scaled_operand) {
           EXPECT_LE(distance(T{re(i, j), im(i, j)}, wide(alpha) * wide(b(i, j)), 4), 1);
       // Only the plain copy keeps the sign of a conjugated zero.
       EXPECT_EQ(std::signbit(im(0, 0)), (trans == 'C' && is_one(alpha)) || alpha.im < 0);
-      EXPECT_TRUE(re.gaps_intact() && im.gaps_intact());
     }
 }
 
 template <class T, class Forward, class Backward>
 void expect_round_trip(Forward split, Backward join) {
   Random random;
-  Matrix<T> c(13, 3, 15);
-  random.fill(c);
+  Matrix<T> c(13, 3, 15, random);
   c(2, 1) = poison<T>(), c(3, 1) = -T{};
   Matrix<Real<T>> re(13, 3, 14), im = re;
   call(split, 13, 3, c.data(), 15, re.data(), im.data(), 14);

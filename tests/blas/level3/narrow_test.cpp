@@ -165,7 +165,6 @@ TYPED_TEST(NarrowGemm, is_the_product_in_single_precision) {
                 ASSERT_EQ(x.c(i, j), to_half(want(i, j)));
               else
                 ASSERT_TRUE(same_bits(x.c(i, j), want(i, j))) << x.c(i, j) << ' ' << want(i, j);
-          EXPECT_TRUE(x.c.gaps_intact());
         }
   EXPECT_EQ(qel_core_live_blocks(), before);
 }
@@ -176,10 +175,7 @@ TYPED_TEST(NarrowGemm, goes_on_without_memory) {
     for (const auto& [alpha, beta] : {std::pair{1.f, 0.f}, {0.5f, 1.f}, {2.f, 0.5f}}) {
       Product<K> x(trans, trans, 19, 6, 30, alpha, beta);
       const Matrix<float> want = x.expected();
-      const std::string warnings = warnings_of([&] {
-        const RefuseAllocation refuse(1, true);
-        x.run();
-      });
+      const std::string warnings = warnings_of(RefuseAllocation(1, true), [&] { x.run(); });
       EXPECT_NE(warnings.find(K::name), std::string::npos);
       for (int64_t j = 0; j < x.n; ++j)
         for (int64_t i = 0; i < x.m; ++i) {

@@ -5,6 +5,7 @@
 
 #include "kernel_api/level3.hpp"
 #include "tests/support/arrays.hpp"
+#include "tests/support/call.hpp"
 #include "tests/support/memory.hpp"
 
 namespace qel::test {
@@ -12,24 +13,9 @@ namespace {
 
 using Phase = GemmInternalPhase;
 
-#define ENTRIES(p, T)                                                                            \
-  void gemm(char transa, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,      \
-            const T* b, T beta, T* c, int64_t ldc) {                                             \
-    qel_blas_avx2_x##p##gemm(&transa, "N", &m, &n, &k, &alpha, a, &lda, b, &k, &beta, c, &ldc);  \
-  }                                                                                              \
-  int64_t run(Phase phase, void** handle, char transa, int64_t m, int64_t n, int64_t k, T alpha, \
-              const T* a, int64_t lda, const T* b, T beta, T* c, int64_t ldc) {                  \
-    return qel_blas_avx2_x##p##gemm_internal(&transa, "N", &m, &n, &k, &alpha, a, &lda, b, &k,   \
-                                             &beta, c, &ldc, &phase, handle);                    \
-  }                                                                                              \
-  int64_t run(Phase phase, void** handle, char transa, int64_t m, int64_t n, int64_t k, T alpha, \
-              const T* a, int64_t lda, const T* b, T beta, T* c, int64_t ldc, int64_t team,      \
-              int64_t teams, int64_t thread, int64_t threads, TeamBarrier* barrier) {            \
-    return qel_blas_avx2_x##p##gemm_internal_team(                                               \
-        &transa, "N", &m, &n, &k, &alpha, a, &lda, b, &k, &beta, c, &ldc, &phase, handle, &team, \
-        &teams, &team, &teams, &thread, &threads, barrier);                                      \
-  }
-QEL_FOR_SDCZ(ENTRIES)
+QEL_ROUTINE(gemm, qel_blas_avx2_x, gemm)
+QEL_ROUTINE(gemm_internal, qel_blas_avx2_x, gemm_internal)
+QEL_ROUTINE(gemm_internal_team, qel_blas_avx2_x, gemm_internal_team)
 
 // alpha * op(A) and B, with the products that plain GEMM gives.
 template <class T>
@@ -37,34 +23,35 @@ struct Problem {
   char trans;
   int64_t m, n, k, lda;
   T alpha{2}, beta;
+  Random random;
   Matrix<T> a, b, before;
-  Problem(char trans, int64_t m, int64_t n, int64_t k, T beta, uint64_t seed = 1)
+  Problem(char trans, int64_t m, int64_t n, int64_t k, T beta)
       : trans(trans),
         m(m),
         n(n),
         k(k),
         lda((trans == 'N' ? m : k) + 2),
         beta(beta),
-        a(trans == 'N' ? m : k, trans == 'N' ? k : m, lda),
-        b(k, n, k),
-        before(m, n, m) {
-    Random random(seed);
-    random.fill(a);
-    random.fill(b);
-    random.fill(before);
-  }
+        a(trans == 'N' ? m : k, trans == 'N' ? k : m, lda, random),
+        b(k, n, k, random),
+        before(m, n, m, random) {}
   const T* row(int64_t i) const { return a.data() + (trans == 'N' ? i : i * lda); }
 
-  template <class... Team>
+  int64_t operator()(Phase phase, void** handle, int64_t first, int64_t rows, Matrix<T>& c) const {
+    return gemm_internal<T>(trans, 'N', rows, n, k, alpha, row(first), lda, b.data(), k, beta,
+                            c.data() + first, m, phase, handle);
+  }
   int64_t operator()(Phase phase, void** handle, int64_t first, int64_t rows, Matrix<T>& c,
-                     Team... team) const {
-    return run(phase, handle, trans, rows, n, k, alpha, row(first), lda, b.data(), beta,
-               c.data() + first, m, team...);
+                     int64_t team, int64_t teams, int64_t thread, int64_t threads,
+                     TeamBarrier* barrier) const {
+    return gemm_internal_team<T>(trans, 'N', rows, n, k, alpha, row(first), lda, b.data(), k, beta,
+                                 c.data() + first, m, phase, handle, team, teams, team, teams,
+                                 thread, threads, barrier);
   }
 
   void expect_product(const Matrix<T>& c, int64_t first, int64_t rows) const {
     Matrix<T> want = before;
-    gemm(trans, m, n, k, alpha, a.data(), lda, b.data(), beta, want.data(), m);
+    gemm<T>(trans, 'N', m, n, k, alpha, a.data(), lda, b.data(), k, beta, want.data(), m);
     for (int64_t j = 0; j < n; ++j)
       for (int64_t i = 0; i < m; ++i) {
         const bool inside = first <= i && i < first + rows;
@@ -80,7 +67,6 @@ struct Problem {
 
 template <class T>
 class PackedA : public testing::Test {};
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(PackedA, Precisions);
 
 TYPED_TEST(PackedA, serves_the_blocks_of_rows_that_are_whole_panels) {

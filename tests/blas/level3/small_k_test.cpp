@@ -6,6 +6,7 @@
 
 #include "kernel_api/level3.hpp"
 #include "tests/support/arrays.hpp"
+#include "tests/support/call.hpp"
 #include "tests/support/wide.hpp"
 
 namespace qel::test {
@@ -23,11 +24,9 @@ E stored(Op op, E x) {
 template <class E>
 Matrix<E> product(Op opa, Op opb, int64_t m, int64_t n, int64_t k, E alpha, E a, E b, E c = {}) {
   const bool ta = is_transposed(opa), tb = is_transposed(opb);
-  Matrix<E> left(ta ? k : m, ta ? m : k, ta ? k : m), right(tb ? n : k, tb ? k : n, tb ? n : k),
-      result(m, n, m);
-  for (E& x : left.all) x = stored(opa, E{});
-  for (E& x : right.all) x = stored(opb, E{});
-  for (E& x : result.all) x = c;
+  Matrix<E> left(ta ? k : m, ta ? m : k, ta ? k : m, stored(opa, E{}));
+  Matrix<E> right(tb ? n : k, tb ? k : n, tb ? n : k, stored(opb, E{}));
+  Matrix<E> result(m, n, m, c);
   for (int64_t i = 0; i < m; ++i) (ta ? left(0, i) : left(i, 0)) = stored(opa, a);
   for (int64_t j = 0; j < n; ++j) (tb ? right(j, 0) : right(0, j)) = stored(opb, b);
   gemm_small_k(opa, opb, m, n, k, alpha, left.data(), left.ld, right.data(), right.ld,
@@ -143,8 +142,7 @@ TEST(SmallK, the_leading_factor_of_the_sum_in_double_precision) {
 
 template <class E>
 class SmallKTyped : public testing::Test {};
-using Precisions = testing::Types<ComplexFloat, ComplexDouble>;
-TYPED_TEST_SUITE(SmallKTyped, Precisions);
+TYPED_TEST_SUITE(SmallKTyped, ComplexPrecisions);
 
 TYPED_TEST(SmallKTyped, adds_terms_to_c_one_by_one_only_without_alpha) {
   using E = TypeParam;
@@ -166,26 +164,16 @@ TYPED_TEST(SmallKTyped, conjugates_operands_and_not_products) {
   for (const E& x : c.all) EXPECT_TRUE(same_bits(x, E{2, 0})) << x.re << ' ' << x.im;
 }
 
-void gemm(const char* opa, const char* opb, int64_t m, int64_t n, int64_t k, ComplexFloat alpha,
-          const ComplexFloat* a, int64_t lda, const ComplexFloat* b, int64_t ldb, ComplexFloat beta,
-          ComplexFloat* c, int64_t ldc) {
-  qel_blas_avx2_xcgemm(opa, opb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);
-}
-void gemm(const char* opa, const char* opb, int64_t m, int64_t n, int64_t k, ComplexDouble alpha,
-          const ComplexDouble* a, int64_t lda, const ComplexDouble* b, int64_t ldb,
-          ComplexDouble beta, ComplexDouble* c, int64_t ldc) {
-  qel_blas_avx2_xzgemm(opa, opb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);
-}
+QEL_ROUTINE(gemm, qel_blas_avx2_x, gemm)
 
 // Whole numbers, so that every order of operations gives the same result; sizes on both sides of
 // the ones that are served here.
 TYPED_TEST(SmallKTyped, multiplies_every_form_and_size_within_its_operands) {
   using E = TypeParam;
   Random random;
-  const auto fill = [&](Matrix<E>& x) {
-    for (int64_t j = 0; j < x.cols; ++j)
-      for (int64_t i = 0; i < x.rows; ++i)
-        x(i, j) = {Real<E>(random.integer(-3, 3)), Real<E>(random.integer(-3, 3))};
+  const auto whole = [&](auto...) -> E {
+    const Real<E> re = random.integer(-3, 3);
+    return {re, Real<E>(random.integer(-3, 3))};
   };
   const E alpha = {2, -1};
   for (const auto& [opa, opb] : all_forms)
@@ -197,7 +185,7 @@ TYPED_TEST(SmallKTyped, multiplies_every_form_and_size_within_its_operands) {
           Matrix<E> a(ta ? k : m, ta ? m : k, (ta ? k : m) + gap);
           Matrix<E> b(tb ? n : k, tb ? k : n, (tb ? n : k) + gap);
           Matrix<E> c(m, n, m + gap);
-          fill(a), fill(b), fill(c);
+          a.fill(whole), b.fill(whole), c.fill(whole);
           Matrix<E> want = c;
           for (int64_t j = 0; j < n; ++j)
             for (int64_t i = 0; i < m; ++i)
@@ -205,8 +193,8 @@ TYPED_TEST(SmallKTyped, multiplies_every_form_and_size_within_its_operands) {
                 want(i, j) += mul(alpha, mul(stored(opa, ta ? a(l, i) : a(i, l)),
                                              stored(opb, tb ? b(j, l) : b(l, j))));
           const char letters[] = {'N', 'T', 'C'};
-          gemm(&letters[int(opa)], &letters[int(opb)], m, n, k, alpha, a.data(), a.ld, b.data(),
-               b.ld, {1, 0}, c.data(), c.ld);
+          gemm<E>(letters[int(opa)], letters[int(opb)], m, n, k, alpha, a.data(), a.ld, b.data(),
+                  b.ld, E{1}, c.data(), c.ld);
           EXPECT_TRUE(c.all == want.all)
               << letters[int(opa)] << letters[int(opb)] << ' ' << m << 'x' << n << 'x' << k;
         }

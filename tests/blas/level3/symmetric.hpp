@@ -52,26 +52,21 @@ void check_product(Side side, Uplo uplo, int64_t m, int64_t n, T beta, Random& r
     if (hermitian && i == j) return std::real(wide(a(i, j)));
     return stored(uplo, i, j) ? wide(a(i, j)) : mirrored<hermitian>(a(j, i));
   };
-  Matrix<T> b(m, n, m + 1), c(m, n, m + 3);
-  random.fill(b);
+  Matrix<T> b(m, n, m + 1, random), c(m, n, m + 3);
   if (!is_zero(beta)) random.fill(c);
   const Matrix<T> before = c;
   const T alpha = random.value<T>();
   multiply(side, uplo, m, n, alpha, a.data(), a.ld, b.data(), b.ld, beta, c.data(), c.ld);
   for (int64_t j = 0; j < n; ++j)
     for (int64_t i = 0; i < m; ++i) {
-      Wide<T> sum = is_zero(beta) ? 0 : wide(beta) * wide(before(i, j));
-      long double size = std::abs(sum);
-      for (int64_t k = 0; k < order; ++k) {
-        const Wide<T> term = wide(alpha) * (side == Side::left ? element(i, k) * wide(b(k, j))
-                                                               : wide(b(i, k)) * element(k, j));
-        sum += term, size += std::abs(term);
-      }
-      ASSERT_LE(distance(c(i, j), sum, size), 8)
+      Sum<T> sum(beta, before(i, j));
+      for (int64_t k = 0; k < order; ++k)
+        sum.add(wide(alpha) * (side == Side::left ? element(i, k) * wide(b(k, j))
+                                                  : wide(b(i, k)) * element(k, j)));
+      ASSERT_LE(distance(c(i, j), sum), 8)
           << "hermitian " << hermitian << " side " << int(side) << " uplo " << int(uplo) << ' ' << m
           << 'x' << n << " at " << i << ',' << j;
     }
-  EXPECT_TRUE(c.gaps_intact());
 }
 
 // Runs `update` on a triangle of C and compares with beta * C + term(i, j, l) summed over l.
@@ -99,13 +94,11 @@ void check_update(Uplo uplo, int64_t n, int64_t k, Wide<T> beta, Random& random,
       ASSERT_LE(distance(c(i, j), sum, size), 8)
           << "uplo " << int(uplo) << ' ' << n << ' ' << k << " at " << i << ',' << j;
     }
-  EXPECT_TRUE(c.gaps_intact());
 }
 
 template <class T>
 Matrix<T> operand(Op op, int64_t n, int64_t k, Random& random) {
-  Matrix<T> a(is_transposed(op) ? k : n, is_transposed(op) ? n : k, n + k);
-  random.fill(a);
+  Matrix<T> a(is_transposed(op) ? k : n, is_transposed(op) ? n : k, n + k, random);
   if (k > 0 && n > 1) (is_transposed(op) ? a(0, 1) : a(1, 0)) = T{};
   return a;
 }

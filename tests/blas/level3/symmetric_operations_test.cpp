@@ -56,7 +56,6 @@ constexpr auto syrk_direct = [](Uplo uplo, Op op, const auto&... rest) {
 
 template <class T>
 class SymmetricOperations : public testing::Test {};
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(SymmetricOperations, Precisions);
 
 TYPED_TEST(SymmetricOperations, multiply) {
@@ -109,10 +108,7 @@ TYPED_TEST(SymmetricOperations, get_by_without_memory) {
   symmetric_and_hermitian<T>([&]<bool hermitian>() {
     using Beta = std::conditional_t<hermitian, Real<T>, T>;
     const auto warned = [&](int64_t refused, bool and_after, auto work) {
-      return warnings_of([&] {
-        const RefuseAllocation refuse(refused, and_after);
-        work();
-      });
+      return warnings_of(RefuseAllocation(refused, and_after), [&] { work(); });
     };
     const Op op = hermitian ? Op::conjugate_transpose : Op::transpose;
     const Beta beta{3};
@@ -190,7 +186,6 @@ QEL_FOR_SD(FOUR)
 
 template <class R>
 class RealOrders : public testing::Test {};
-using RealPrecisions = testing::Types<float, double>;
 TYPED_TEST_SUITE(RealOrders, RealPrecisions);
 
 // `large` swallows a 1 that is added to it, so the result tells which terms met first.
@@ -235,8 +230,7 @@ TYPED_TEST(RealOrders, of_direct_updates) {
   Random random;
   const int64_t n = 8;
   for (const int64_t k : {9, 73}) {
-    Matrix<R> a(k, n, k), c(n, n, n);
-    random.fill(a);
+    Matrix<R> a(k, n, k, random), c(n, n, n);
     call(Exports<R, false>::syrk_pst, 'U', 'T', n, k, R{1}, a.data(), k, R{0}, c.data(), n);
     if (k == 73) {
       Matrix<R> before(n, n, n);

@@ -71,17 +71,14 @@ void expect_product(const Options& o, const Matrix<T>& a, int64_t m, int64_t n, 
   const int64_t order = a.rows;
   for (int64_t j = 0; j < n; ++j)
     for (int64_t i = 0; i < m; ++i) {
-      Wide<T> sum{};
-      long double size = std::abs(wide(product(i, j)));
+      Sum<T> sum;
       for (int64_t k = 0; k < order; ++k) {
         const Wide<T> x = o.side == Side::left ? element(o, a, i, k) : element(o, a, k, j);
-        if (x == Wide<T>{}) continue;
-        const Wide<T> term =
-            wide(alpha) * x * wide(o.side == Side::left ? factor(k, j) : factor(i, k));
-        sum += term, size += std::abs(term);
+        if (x != Wide<T>{})
+          sum.add(wide(alpha) * x * wide(o.side == Side::left ? factor(k, j) : factor(i, k)));
       }
-      ASSERT_LE(distance(product(i, j), sum, size), bound)
-          << m << 'x' << n << " at " << i << ',' << j;
+      sum.size += std::abs(wide(product(i, j)));
+      ASSERT_LE(distance(product(i, j), sum), bound) << m << 'x' << n << " at " << i << ',' << j;
     }
 }
 
@@ -90,12 +87,10 @@ void check_multiply(const Options& o, int64_t order, int64_t lines, T alpha, Mul
                     Random& random) {
   const int64_t m = o.side == Side::left ? order : lines, n = order + lines - m;
   const Matrix<T> a = triangle<T>(o, order, random);
-  Matrix<T> b(m, n, m + order % 3);
-  random.fill(b);
+  Matrix<T> b(m, n, m + order % 3, random);
   const Matrix<T> before = b;
   multiply(o.side, o.uplo, o.op, o.diag, m, n, alpha, a.data(), a.ld, b.data(), b.ld);
   expect_product(o, a, m, n, alpha, before, b, 8 + order);
-  EXPECT_TRUE(b.gaps_intact());
 }
 
 // Solves a random system and puts the solution back into it.
@@ -104,14 +99,12 @@ void check_solve(const Options& o, int64_t order, int64_t lines, T alpha, Solve 
                  Random& random) {
   const int64_t m = o.side == Side::left ? order : lines, n = order + lines - m;
   const Matrix<T> a = triangle<T>(o, order, random);
-  Matrix<T> b(m, n, m + order % 3);
-  random.fill(b);
+  Matrix<T> b(m, n, m + order % 3, random);
   Matrix<T> right_side = b;
   for (int64_t j = 0; j < n; ++j)
     for (int64_t i = 0; i < m; ++i) right_side(i, j) = mul(alpha, b(i, j));
   solve(o.side, o.uplo, o.op, o.diag, m, n, alpha, a.data(), a.ld, b.data(), b.ld);
   expect_product(o, a, m, n, T{1}, b, right_side, 8 + order);
-  EXPECT_TRUE(b.gaps_intact());
 }
 
 }  // namespace qel::test

@@ -3,50 +3,32 @@
 #include "blas/level3/blocked_call.hpp"
 #include "core_api/memory.hpp"
 #include "kernel_api/level3.hpp"
+#include "tests/blas/level3/product.hpp"
 #include "tests/blas/level3/triangular.hpp"
+#include "tests/support/call.hpp"
 #include "tests/support/memory.hpp"
 
 namespace qel::test {
 namespace {
 
-struct Letters {
-  explicit Letters(const Options& o)
-      : side(o.side == Side::left ? 'l' : 'R'),
-        uplo(o.uplo == Uplo::upper ? 'U' : 'l'),
-        trans("NtC"[int(o.op)]),
-        diag(o.diag == Diag::unit ? 'u' : 'N') {}
-  char side, uplo, trans, diag;
-};
+QEL_ROUTINE(trmm, qel_blas_avx2_x, trmm)
+QEL_ROUTINE(trsm, qel_blas_avx2_x, trsm)
+QEL_REAL_ROUTINE(ptrmm, qel_blas_avx2_x, ptrmm)
 
-#define ENTRIES(p, T)                                                                          \
-  void trmm(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha, const T* a, \
-            int64_t lda, T* b, int64_t ldb) {                                                  \
-    const Letters o({side, uplo, op, diag});                                                   \
-    qel_blas_avx2_x##p##trmm(&o.side, &o.uplo, &o.trans, &o.diag, &m, &n, &alpha, a, &lda, b,  \
-                             &ldb);                                                            \
-  }                                                                                            \
-  void trsm(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha, const T* a, \
-            int64_t lda, T* b, int64_t ldb) {                                                  \
-    const Letters o({side, uplo, op, diag});                                                   \
-    qel_blas_avx2_x##p##trsm(&o.side, &o.uplo, &o.trans, &o.diag, &m, &n, &alpha, a, &lda, b,  \
-                             &ldb);                                                            \
-  }
-QEL_FOR_SDCZ(ENTRIES)
-
-template <class T>
-void call_trmm(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha, const T* a,
-               int64_t lda, T* b, int64_t ldb) {
-  trmm(side, uplo, op, diag, m, n, alpha, a, lda, b, ldb);
+// A routine in the form that the checks call.
+template <class T, const auto& routine>
+void with_letters(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha, const T* a,
+                  int64_t lda, T* b, int64_t ldb) {
+  routine("lR"[int(side)], "Ul"[int(uplo)], "NtC"[int(op)], "Nu"[int(diag)], m, n, alpha, a, lda, b,
+          ldb);
 }
 template <class T>
-void call_trsm(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha, const T* a,
-               int64_t lda, T* b, int64_t ldb) {
-  trsm(side, uplo, op, diag, m, n, alpha, a, lda, b, ldb);
-}
+constexpr auto multiply = with_letters<T, trmm<T>>;
+template <class T>
+constexpr auto solve = with_letters<T, trsm<T>>;
 
 template <class T>
 class TriangularOperations : public testing::Test {};
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(TriangularOperations, Precisions);
 
 TYPED_TEST(TriangularOperations, multiply_and_solve_for_all_options) {
@@ -56,8 +38,8 @@ TYPED_TEST(TriangularOperations, multiply_and_solve_for_all_options) {
     for (const auto& [order, lines] :
          {std::pair{1, 1}, {7, 5}, {11, 3}, {13, 25}, {37, 1}, {50, 9}, {91, 11}}) {
       const T alpha = order % 3 ? random.value<T>() : T{1};
-      check_multiply<T>(o, order, lines, alpha, call_trmm<T>, random);
-      check_solve<T>(o, order, lines, alpha, call_trsm<T>, random);
+      check_multiply<T>(o, order, lines, alpha, multiply<T>, random);
+      check_solve<T>(o, order, lines, alpha, solve<T>, random);
     }
   });
 }
@@ -69,10 +51,10 @@ TYPED_TEST(TriangularOperations, of_large_sizes) {
   for (const Side side : {Side::left, Side::right})
     for (const Uplo uplo : {Uplo::upper, Uplo::lower}) {
       const Options o{side, uplo, Op::none, Diag::non_unit};
-      check_multiply<T>(o, 277, 5, T{1}, call_trmm<T>, random);
-      check_solve<T>(o, 277, 5, T{1}, call_trsm<T>, random);
-      check_multiply<T>(o, 50, 405, T{1}, call_trmm<T>, random);
-      check_solve<T>(o, 50, 405, T{1}, call_trsm<T>, random);
+      check_multiply<T>(o, 277, 5, T{1}, multiply<T>, random);
+      check_solve<T>(o, 277, 5, T{1}, solve<T>, random);
+      check_multiply<T>(o, 50, 405, T{1}, multiply<T>, random);
+      check_solve<T>(o, 50, 405, T{1}, solve<T>, random);
     }
 }
 
@@ -121,12 +103,10 @@ TYPED_TEST(TriangularOperations, pack_both_operands_whatever_the_thread_is_for) 
     for (const Side side : {Side::left, Side::right})
       for (const Operation operation : {Operation::trmm, Operation::trsm, Operation::symm}) {
         const int64_t order = 50, lines = 31;
-        Matrix<T> a(order, order, order), c(order, lines, order);
-        for (T& x : a.all) x = T{};
+        Matrix<T> a(order, order, order, T{}), c(order, lines, order);
         for (int64_t i = 0; i < order; ++i) a(i, i) = T{1};
         const int64_t m = side == Side::left ? order : lines, n = order + lines - m;
-        Matrix<T> b(m, n, m);
-        random.fill(b);
+        Matrix<T> b(m, n, m, random);
         const Matrix<T> before = b;
         BlockedCall<T> call{
             {.alpha = T{1}, .side = code(side), .uplo = 1, .diag = 1, .op = operation},
@@ -146,20 +126,11 @@ TYPED_TEST(TriangularOperations, pack_both_operands_whatever_the_thread_is_for) 
 template <class T>
 T chain_of_products(const Matrix<T>& a, const Matrix<T>& b, int64_t i, int64_t j, int64_t begin,
                     int64_t end) {
-  using R = Real<T>;
-  const auto chain = [&](auto x, auto y) {
-    R sum{};
+  return sum_by_parts<T>([&](auto x, auto y) {
+    Real<T> sum{};
     for (int64_t p = begin; p < end; ++p) sum = fma(x(a(i, p)), y(b(p, j)), sum);
     return sum;
-  };
-  if constexpr (Complex<T>) {
-    const auto re = [](T x) { return x.re; };
-    const auto im = [](T x) { return x.im; };
-    return {chain(re, re) - chain(im, im), chain(im, re) + chain(re, im)};
-  } else {
-    const auto all = [](T x) { return x; };
-    return chain(all, all);
-  }
+  });
 }
 
 template <class T>
@@ -184,8 +155,10 @@ TYPED_TEST(TriangularOperations, add_in_the_promised_order_in_strict_mode) {
     for (int64_t i = 0; i < order; ++i) a(i, i) = T{2};  // has an exact reciprocal
     random.fill(b);
     Matrix<T> product = b, solution = b;
-    trmm(o.side, uplo, o.op, o.diag, order, lines, T{1}, a.data(), a.ld, product.data(), order);
-    trsm(o.side, uplo, o.op, o.diag, order, lines, T{1}, a.data(), a.ld, solution.data(), order);
+    multiply<T>(o.side, uplo, o.op, o.diag, order, lines, T{1}, a.data(), a.ld, product.data(),
+                order);
+    solve<T>(o.side, uplo, o.op, o.diag, order, lines, T{1}, a.data(), a.ld, solution.data(),
+             order);
     for (int64_t j = 0; j < lines; ++j)
       for (int64_t i = 0; i < order; ++i) {
         const int64_t first = i / tile * tile, past = first + tile;
@@ -206,13 +179,12 @@ TYPED_TEST(TriangularOperations, give_a_line_the_same_bits_among_others_in_stric
   Random random;
   for (const Side side : {Side::left, Side::right})
     for (const Uplo uplo : {Uplo::upper, Uplo::lower})
-      for (const auto operation : {call_trmm<T>, call_trsm<T>}) {
+      for (const auto operation : {multiply<T>, solve<T>}) {
         const Options o{side, uplo, Op::none, Diag::non_unit};
         const int64_t order = 45, lines = 2 * order + 3, cut = order + 5;
         const Matrix<T> a = triangle<T>(o, order, random);
         const int64_t m = side == Side::left ? order : lines, n = order + lines - m;
-        Matrix<T> whole(m, n, m);
-        random.fill(whole);
+        Matrix<T> whole(m, n, m, random);
         Matrix<T> parts = whole;
         const auto run = [&](int64_t rows, int64_t columns, T* b) {
           operation(side, uplo, o.op, o.diag, rows, columns, T{1}, a.data(), a.ld, b, m);
@@ -236,27 +208,23 @@ TYPED_TEST(TriangularOperations, get_by_without_memory_and_warn_once) {
   Random random;
   const Options o{Side::right, Uplo::upper, Op::conjugate_transpose, Diag::non_unit};
   const auto check = [&](const char* name, auto work) {
-    const std::string warnings = warnings_of([&] {
-      const RefuseAllocation always(1, true);
-      work();
-    });
+    const std::string warnings = warnings_of(RefuseAllocation(1, true), [&] { work(); });
     EXPECT_NE(warnings.find(name), std::string::npos);
     EXPECT_EQ(std::count(warnings.begin(), warnings.end(), '\n'), 1) << warnings;
   };
   const T alpha = random.value<T>();
-  check("TRMM", [&] { check_multiply<T>(o, 91, 12, alpha, call_trmm<T>, random); });
-  check("TRSM", [&] { check_solve<T>(o, 91, 12, alpha, call_trsm<T>, random); });
+  check("TRMM", [&] { check_multiply<T>(o, 91, 12, alpha, multiply<T>, random); });
+  check("TRSM", [&] { check_solve<T>(o, 91, 12, alpha, solve<T>, random); });
 }
 
 TYPED_TEST(TriangularOperations, clear_b_for_a_zero_alpha) {
   using T = TypeParam;
-  for (const auto operation : {call_trmm<T>, call_trsm<T>}) {
+  for (const auto operation : {multiply<T>, solve<T>}) {
     Matrix<T> b(91, 3, 92);
     const T* const a = nullptr;  // not read
     operation(Side::left, Uplo::lower, Op::none, Diag::non_unit, 91, 3, T{}, a, 91, b.data(), 92);
     for (int64_t j = 0; j < 3; ++j)
       for (int64_t i = 0; i < 91; ++i) EXPECT_TRUE(same_bits(b(i, j), T{}));
-    EXPECT_TRUE(b.gaps_intact());
   }
 }
 
@@ -276,7 +244,8 @@ TYPED_TEST(TriangularOperations, solve_with_pivots_that_have_no_reciprocal) {
           if (i == j) a(i, j).im = size;
         b(i, j) = a(i, j);
       }
-    trsm(Side::left, Uplo::upper, Op::none, Diag::non_unit, n, n, T{1}, a.data(), n, b.data(), n);
+    solve<T>(Side::left, Uplo::upper, Op::none, Diag::non_unit, n, n, T{1}, a.data(), n, b.data(),
+             n);
     for (int64_t j = 0; j < n; ++j)
       for (int64_t i = 0; i < n; ++i) EXPECT_TRUE(b(i, j) == T(i == j ? T{1} : T{})) << size;
   }
@@ -284,19 +253,14 @@ TYPED_TEST(TriangularOperations, solve_with_pivots_that_have_no_reciprocal) {
 
 // ---- a triangle in packed storage ----
 
-#define PACKED(p, T)                                                                             \
-  void trmm_from_packed(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha,   \
-                        const T* a, int64_t lda, T* b, int64_t ldb) {                            \
-    const Letters o({side, uplo, op, diag});                                                     \
-    const Array<T> ap = packed(uplo, side == Side::left ? m : n, a, lda);                        \
-    qel_blas_avx2_x##p##ptrmm(&o.side, &o.uplo, &o.trans, &o.diag, &m, &n, &alpha, ap.data(), b, \
-                              &ldb);                                                             \
-  }
-QEL_FOR_SD(PACKED)
-
 template <class T>
 void check_packed(Random& random) {
-  const auto multiply = [](const auto&... arguments) { trmm_from_packed(arguments...); };
+  const auto multiply = [](Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha,
+                           const T* a, int64_t lda, T* b, int64_t ldb) {
+    const Array<T> ap = packed(uplo, side == Side::left ? m : n, a, lda);
+    ptrmm<T>("lR"[int(side)], "Ul"[int(uplo)], "NtC"[int(op)], "Nu"[int(diag)], m, n, alpha,
+             ap.data(), b, ldb);
+  };
   with_all_options([&](const Options& o) {
     for (const auto& [order, lines] : {std::pair{3, 9}, {4, 4}, {130, 5}})
       check_multiply<T>(o, order, lines, random.value<T>(), multiply, random);

@@ -7,8 +7,7 @@ namespace {
 
 template <class T>
 class SmallProduct : public testing::Test {};
-using Precisions = testing::Types<float, double>;
-TYPED_TEST_SUITE(SmallProduct, Precisions);
+TYPED_TEST_SUITE(SmallProduct, RealPrecisions);
 
 TYPED_TEST(SmallProduct, equals_the_definition) {
   using T = TypeParam;

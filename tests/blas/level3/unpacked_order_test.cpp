@@ -34,7 +34,6 @@ class UnpackedOrder : public testing::Test {
 
   Matrix<T> terms{k, 5, k}, ones{k, 5, k}, terms_across{5, k, 5};
 };
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(UnpackedOrder, Precisions);
 
 TYPED_TEST(UnpackedOrder, of_products) {
@@ -72,8 +71,7 @@ TYPED_TEST(UnpackedOrder, of_products_on_a_triangle) {
       {Op::transpose, 2, T{1}, {30, 29, 27, 23}}, {Op::transpose, 1, T{0}, {15, 15, 27, 23}},
   };
   for (const auto& [opb, row, beta, expected] : cases) {
-    Matrix<T> c(3, 3, 3);
-    for (T& x : c.all) x = T{};
+    Matrix<T> c(3, 3, 3, T{});
     const Matrix<T>& b = opb == Op::none ? this->terms : this->terms_across;
     gemmt_unpacked(Uplo::upper, Op::transpose, opb, 3, k, T{1}, this->ones.data(), k, b.data(),
                    b.ld, beta, c.data(), 3);

@@ -6,7 +6,6 @@ namespace {
 
 template <class T>
 class UnpackedSymmetric : public testing::Test {};
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(UnpackedSymmetric, Precisions);
 
 TYPED_TEST(UnpackedSymmetric, products_read_one_triangle) {
@@ -40,7 +39,6 @@ TYPED_TEST(UnpackedSymmetric, rank_2k_updates_one_triangle) {
 
 template <class T>
 class UnpackedHermitian : public testing::Test {};
-using ComplexPrecisions = testing::Types<ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(UnpackedHermitian, ComplexPrecisions);
 
 TYPED_TEST(UnpackedHermitian, rank_k_updates_one_triangle) {

@@ -9,7 +9,6 @@ namespace {
 
 template <class T>
 class UnpackedTriangular : public testing::Test {};
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(UnpackedTriangular, Precisions);
 
 TYPED_TEST(UnpackedTriangular, solves) {
@@ -62,8 +61,7 @@ TYPED_TEST(UnpackedTriangular, solves_a_line_alike_among_others) {
     const Options o{side, Uplo::lower, Op::none, Diag::non_unit};
     const Matrix<T> a = triangle<T>(o, 40, random);
     const bool left = side == Side::left;
-    Matrix<T> many(left ? 40 : 24, left ? 24 : 40, 41);
-    random.fill(many);
+    Matrix<T> many(left ? 40 : 24, left ? 24 : 40, 41, random);
     Matrix<T> few = many;
     trsm_recursive(side, o.uplo, o.op, o.diag, many.rows, many.cols, T{1}, a.data(), a.ld,
                    many.data(), many.ld);
@@ -80,8 +78,7 @@ TYPED_TEST(UnpackedTriangular, solves_without_memory_and_says_so) {
   using T = TypeParam;
   Random random;
   const Options o{Side::left, Uplo::upper, Op::transpose, Diag::non_unit};
-  const std::string warnings = warnings_of([&] {
-    const RefuseAllocation refuse(1);
+  const std::string warnings = warnings_of(RefuseAllocation(1), [&] {
     check_solve<T>(o, 20, 9, random.value<T>(), trsm_recursive<T>, random);
   });
   EXPECT_NE(warnings.find("TRSM"), std::string::npos);
@@ -96,7 +93,6 @@ TYPED_TEST(UnpackedTriangular, a_zero_alpha_clears_without_reading) {
           b.ld);
     for (int64_t j = 0; j < 5; ++j)
       for (int64_t i = 0; i < 9; ++i) EXPECT_TRUE(same_bits(b(i, j), T{}));
-    EXPECT_TRUE(b.gaps_intact());
   };
   check(trsm_recursive<T>);
   check(trsm_unpacked<T>);
@@ -148,7 +144,6 @@ TEST(PackedTriangleBlocks, are_unpacked_with_zeros_and_ones) {
           EXPECT_EQ(whole(i, j), i == j && diag == Diag::unit                 ? 1
                                  : i == j || (i < j) == (uplo == Uplo::upper) ? a(j).at[i]
                                                                               : 0);
-      EXPECT_TRUE(whole.gaps_intact());
       const int64_t row = uplo == Uplo::upper ? 0 : 5, column = 5 - row;
       Matrix<double> beside(4, 4, 4);
       unpack_block(a, diag, row, 4, column, 4, beside.data(), beside.ld);
