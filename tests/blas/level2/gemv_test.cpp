@@ -42,7 +42,7 @@ void compare(char trans, int64_t m, int64_t n, int64_t incx, int64_t incy, T alp
 
   std::vector<Sum<T>> want(y.n);
   for (int64_t i = 0; i < y.n; ++i) {
-    if (!is_zero(beta)) want[i].add(wide(beta) * wide(y[i]));
+    want[i] = Sum<T>(beta, y[i]);
     for (int64_t k = 0; k < x.n; ++k)
       want[i].add(wide(alpha) * wide(plain ? a(i, k) : a(k, i), is_conjugated(op)) * wide(x[k]));
   }
@@ -115,10 +115,8 @@ TYPED_TEST(Gem2v, forms_both_products) {
         Vector<T> x1(n, incx1, random), x2(m, incx2, random), y1(m, incy1), y2(n, incy2);
         if (!is_zero(beta)) y1 = Vector<T>(m, incy1, random), y2 = Vector<T>(n, incy2, random);
         std::vector<Sum<T>> want1(m), want2(n);
-        if (!is_zero(beta)) {
-          for (int64_t i = 0; i < m; ++i) want1[i].add(wide(beta) * wide(y1[i]));
-          for (int64_t j = 0; j < n; ++j) want2[j].add(wide(beta) * wide(y2[j]));
-        }
+        for (int64_t i = 0; i < m; ++i) want1[i] = Sum<T>(beta, y1[i]);
+        for (int64_t j = 0; j < n; ++j) want2[j] = Sum<T>(beta, y2[j]);
         for (int64_t j = 0; j < n; ++j)
           for (int64_t i = 0; i < m; ++i) {
             want1[i].add(wide(alpha) * wide(a(i, j)) * wide(x1[j]));

@@ -1,4 +1,5 @@
 #include "kernel_api/level2.hpp"
+#include "tests/blas/triangles.hpp"
 #include "tests/blas/vector.hpp"
 #include "tests/support/call.hpp"
 #include "tests/support/memory.hpp"
@@ -48,19 +49,14 @@ template <class T, class Update, class Term>
 void expect_update(int64_t n, Random& random, Update update, Term term) {
   for (char letter : {'U', 'u', 'L', 'x'}) {
     SCOPED_TRACE(testing::Message() << letter << ", n " << n);
-    const bool upper = letter == 'U' || letter == 'u';
-    const auto is_stored = [=](int64_t i, int64_t j) { return upper ? i <= j : i >= j; };
-    Matrix<T> a(n, n, n + 3);
-    for (int64_t j = 0; j < n; ++j)
-      for (int64_t i = 0; i < n; ++i)
-        if (is_stored(i, j)) a(i, j) = random.value<T>();
-    auto old = a;
+    const Uplo uplo = decode_uplo(letter);
+    auto a = triangle<Complex<T>, T>(uplo, n, random), old = a;
     if constexpr (Complex<T>)
-      for (int64_t j = 0; j < n; ++j) a(j, j).im = poison<Real<T>>(), old(j, j).im = 0;
+      for (int64_t j = 0; j < n; ++j) old(j, j).im = 0;
     update(letter, a);
     for (int64_t j = 0; j < n; ++j)
       for (int64_t i = 0; i < n; ++i) {
-        if (is_stored(i, j)) {
+        if (stored(uplo, i, j)) {
           ASSERT_LE(distance(a(i, j), wide(old(i, j)) + term(i, j), 4), 4) << i << ',' << j;
         } else {
           ASSERT_TRUE(same_bits(a(i, j), poison<T>())) << i << ',' << j;

@@ -1,6 +1,6 @@
-#include "base/options.hpp"
 #include "kernel_api/level2.hpp"
 #include "tests/blas/level2/support.hpp"
+#include "tests/blas/triangles.hpp"
 #include "tests/support/memory.hpp"
 
 namespace qel::test {
@@ -8,37 +8,19 @@ namespace {
 
 QEL_TWIN_ROUTINE(symmetric, qel_blas_avx2_x, symv, qel_blas_avx2_, hemv)
 
-// One triangle, the other poisoned; a complex diagonal has poison for its imaginary parts.
-template <class T>
-Matrix<T> triangle(Uplo uplo, int64_t n, Random& random) {
-  Matrix<T> a(n, n, n + 1);
-  for (int64_t j = 0; j < n; ++j)
-    for (int64_t i = 0; i < n; ++i)
-      if (uplo == Uplo::upper ? i <= j : i >= j) a(i, j) = random.value<T>();
-  if constexpr (Complex<T>)
-    for (int64_t j = 0; j < n; ++j) a(j, j).im = poison<Real<T>>();
-  return a;
-}
-
-template <class T>
-Wide<T> element(const Matrix<T>& a, Uplo uplo, int64_t i, int64_t j) {
-  if constexpr (Complex<T>)
-    if (i == j) return a(i, i).re;
-  return (uplo == Uplo::upper) == (i < j) ? wide(a(i, j)) : wide(conj(a(j, i)));
-}
-
 template <class T>
 void compare(char letter, int64_t n, int64_t incx, int64_t incy, T beta) {
   const Uplo uplo = decode_uplo(letter);
   Random random(n);
-  const Matrix<T> a = triangle<T>(uplo, n, random);
+  const Matrix<T> a = triangle<Complex<T>, T>(uplo, n, random);
   const T alpha = random.value<T>();
   Vector<T> x(n, incx, random), y(n, incy);
   if (!is_zero(beta)) y = Vector<T>(n, incy, random);
   std::vector<Sum<T>> want(n);
   for (int64_t i = 0; i < n; ++i) {
-    if (!is_zero(beta)) want[i].add(wide(beta) * wide(y[i]));
-    for (int64_t j = 0; j < n; ++j) want[i].add(wide(alpha) * element(a, uplo, i, j) * wide(x[j]));
+    want[i] = Sum<T>(beta, y[i]);
+    for (int64_t j = 0; j < n; ++j)
+      want[i].add(wide(alpha) * element<Complex<T>>(uplo, a, i, j) * wide(x[j]));
   }
   symmetric<T>(letter, n, alpha, a.data(), a.ld, x.data(), incx, beta, y.data(), incy);
   expect_close(y, want, n,
@@ -111,7 +93,7 @@ TYPED_TEST(SymvParts, of_the_columns_add_up_to_the_product) {
   for (char letter : {'U', 'L'}) {
     const Uplo uplo = decode_uplo(letter);
     Random random;
-    const Matrix<T> a = triangle<T>(uplo, n, random);
+    const Matrix<T> a = triangle<Complex<T>, T>(uplo, n, random);
     Vector<T> x(n, 1, random), y(n, 1);
     for (int64_t i = 0; i < n; ++i) y[i] = 0;
     for (int p = 0; p < 5; ++p) {
@@ -128,7 +110,8 @@ TYPED_TEST(SymvParts, of_the_columns_add_up_to_the_product) {
     }
     std::vector<Sum<T>> want(n);
     for (int64_t i = 0; i < n; ++i)
-      for (int64_t j = 0; j < n; ++j) want[i].add(2 * element(a, uplo, i, j) * wide(x[j]));
+      for (int64_t j = 0; j < n; ++j)
+        want[i].add(2 * element<Complex<T>>(uplo, a, i, j) * wide(x[j]));
     expect_close(y, want, n, std::string{letter});
   }
 }

@@ -1,6 +1,6 @@
-#include "base/options.hpp"
 #include "kernel_api/level2.hpp"
 #include "tests/blas/level2/support.hpp"
+#include "tests/blas/triangles.hpp"
 
 namespace qel::test {
 namespace {
@@ -13,39 +13,19 @@ template <class T>
 class Triangular : public testing::Test {};
 TYPED_TEST_SUITE(Triangular, Precisions);
 
-// The other triangle, and a diagonal of ones that is not stored, are poisoned. The elements beside
-// the diagonal are small, so that solutions stay near their right-hand sides.
 template <class T>
 struct Triangle {
   char uplo, trans, diag;
+  Options o{Side::left, decode_uplo(uplo), decode_op(trans, Op::conjugate_transpose),
+            decode_diag(diag)};
   Matrix<T> a;
-  Triangle(char uplo, char trans, char diag, int64_t n)
-      : uplo(uplo), trans(trans), diag(diag), a(n, n, n + 2) {
-    Random random(n);
-    for (int64_t j = 0; j < n; ++j)
-      for (int64_t i = 0; i < n; ++i)
-        if (i == j ? !unit() : upper() == (i < j)) {
-          a(i, j) = random.value<T>();
-          if (i == j)
-            a(i, j) = a(i, j) + T{2};
-          else
-            a(i, j) = mul(a(i, j), T{Real<T>(1) / n});
-        }
-  }
-  bool upper() const { return decode_uplo(uplo) == Uplo::upper; }
-  bool unit() const { return decode_diag(diag) == Diag::unit; }
-
-  // Element (i, j) of op(A).
-  Wide<T> operator()(int64_t i, int64_t j) const {
-    const Op op = decode_op(trans, Op::conjugate_transpose);
-    if (is_transposed(op)) std::swap(i, j);
-    if (i == j && unit()) return 1;
-    return i == j || upper() == (i < j) ? wide(a(i, j), is_conjugated(op)) : 0;
-  }
+  Triangle(char uplo, char trans, char diag, int64_t n, Random random)
+      : uplo(uplo), trans(trans), diag(diag), a(triangle<T>(o, n, random)) {}
+  bool upper() const { return o.uplo == Uplo::upper; }
   std::vector<Sum<T>> times(const Vector<T>& x) const {
     std::vector<Sum<T>> product(x.n);
     for (int64_t i = 0; i < x.n; ++i)
-      for (int64_t j = 0; j < x.n; ++j) product[i].add((*this)(i, j) * wide(x[j]));
+      for (int64_t j = 0; j < x.n; ++j) product[i].add(element(o, a, i, j) * wide(x[j]));
     return product;
   }
 };
@@ -54,7 +34,7 @@ template <class T, class Work>
 void for_triangles(int64_t n, Work work) {
   for (char uplo : {'U', 'l'})
     for (char trans : {'n', 'T', 'C'})
-      for (char diag : {'N', 'u'}) work(Triangle<T>(uplo, trans, diag, n));
+      for (char diag : {'N', 'u'}) work(Triangle<T>(uplo, trans, diag, n, Random(n)));
 }
 template <class T>
 std::string name(const Triangle<T>& a, int64_t inc) {

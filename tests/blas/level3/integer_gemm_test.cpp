@@ -79,13 +79,12 @@ struct Problem {
            : s.offsetc == 'C' ? s.m
                               : 0) {
     Random random(seed);
-    const auto fill = [&](auto& x, int64_t low, int64_t high) {
-      for (int64_t j = 0; j < x.cols; ++j)
-        for (int64_t i = 0; i < x.rows; ++i) x(i, j) = random.integer(low, high);
+    const auto between = [&](int64_t low, int64_t high) {
+      return [&random, low, high](auto...) { return random.integer(low, high); };
     };
-    fill(a, -most - 1, most);
-    fill(b, std::is_signed_v<B> ? -most - 1 : 0, std::is_signed_v<B> ? most : 255);
-    fill(c, -1000000, 1000000);
+    a.fill(between(-most - 1, most));
+    b.fill(std::is_signed_v<B> ? between(-most - 1, most) : between(0, 255));
+    c.fill(between(-1000000, 1000000));
     for (int32_t& x : co) x = random.integer(-1000000, 1000000);
     before = c;
   }

@@ -95,17 +95,12 @@ struct Product {
   Product(char transa, char transb, int64_t m, int64_t n, int64_t k, float alpha, float beta)
       : transa(transa), transb(transb), m(m), n(n), k(k), alpha(alpha), beta(beta) {
     Random random(m + n + k);
-    const auto fill = [&](auto& x, int64_t most) {
-      for (int64_t j = 0; j < x.cols; ++j)
-        for (int64_t i = 0; i < x.rows; ++i) x(i, j) = random.integer(0, most);
-    };
     // Moderate values of both signs would need care for each format; positive ones do as well.
     const int64_t most = sizeof(Bits) == 1 ? 0x40 : 0x3fff;
-    fill(a, most);
-    fill(b, most);
-    for (int64_t j = 0; j < n; ++j)
-      for (int64_t i = 0; i < m; ++i)
-        c(i, j) = halves ? T(random.integer(0, 0x3fff)) : T(random.value<float>());
+    const auto positive = [&](auto...) { return random.integer(0, most); };
+    a.fill(positive), b.fill(positive);
+    c.fill(
+        [&](auto...) { return halves ? T(random.integer(0, 0x3fff)) : T(random.value<float>()); });
     if (beta == 0) c(0, 0) = halves ? T(0x7e00) : T(nan);
   }
 
@@ -122,14 +117,12 @@ struct Product {
   Matrix<float> expected() const {
     const auto wide = [](const auto& x) {
       Matrix<float> y(x.rows, x.cols, x.rows + 1);
-      for (int64_t j = 0; j < x.cols; ++j)
-        for (int64_t i = 0; i < x.rows; ++i) y(i, j) = widen<typename K::Format>(x(i, j));
+      y.fill([&](int64_t i, int64_t j) { return widen<typename K::Format>(x(i, j)); });
       return y;
     };
     const Matrix<float> x = wide(a), y = wide(b);
     Matrix<float> z(m, n, m);
-    for (int64_t j = 0; j < n; ++j)
-      for (int64_t i = 0; i < m; ++i) z(i, j) = halves ? widen<Half>(c(i, j)) : float(c(i, j));
+    z.fill([&](int64_t i, int64_t j) { return halves ? widen<Half>(c(i, j)) : float(c(i, j)); });
     call(qel_blas_avx2_xsgemm, transa, transb, m, n, k, alpha, x.data(), x.ld, y.data(), y.ld, beta,
          z.data(), z.ld);
     return z;

@@ -1,11 +1,8 @@
 #pragma once
 
-// Symmetric and Hermitian problems: operands of which one triangle is stored, and the definitions
-// of products and updates.
+// The definitions of products of symmetric and Hermitian matrices, and of their updates.
 
-#include "base/options.hpp"
-#include "tests/support/arrays.hpp"
-#include "tests/support/wide.hpp"
+#include "tests/blas/triangles.hpp"
 
 namespace qel::test {
 
@@ -16,42 +13,13 @@ void symmetric_and_hermitian(Work work) {
   if constexpr (Complex<T>) work.template operator()<true>();
 }
 
-inline bool stored(Uplo uplo, int64_t i, int64_t j) {
-  return uplo == Uplo::upper ? i <= j : i >= j;
-}
-
-template <bool hermitian, class T>
-auto mirrored(T x) {
-  if constexpr (hermitian)
-    return wide(conj(x));
-  else
-    return wide(x);
-}
-
-// One stored triangle; the rest, and the imaginary parts of a Hermitian diagonal, are poison.
-template <bool hermitian, class T>
-Matrix<T> triangle(Uplo uplo, int64_t order, Random& random) {
-  Matrix<T> a(order, order, order + 2);
-  for (int64_t j = 0; j < order; ++j)
-    for (int64_t i = 0; i < order; ++i)
-      if (stored(uplo, i, j)) {
-        a(i, j) = random.value<T>();
-        if constexpr (hermitian)
-          if (i == j) a(i, j).im = poison<Real<T>>();
-      }
-  return a;
-}
-
 // Runs `multiply` on C := alpha * A * B + beta * C and compares with the definition.
 template <bool hermitian, class T, class Multiply>
 void check_product(Side side, Uplo uplo, int64_t m, int64_t n, T beta, Random& random,
                    Multiply multiply) {
   const int64_t order = side == Side::left ? m : n;
   const Matrix<T> a = triangle<hermitian, T>(uplo, order, random);
-  const auto element = [&](int64_t i, int64_t j) -> Wide<T> {
-    if (hermitian && i == j) return std::real(wide(a(i, j)));
-    return stored(uplo, i, j) ? wide(a(i, j)) : mirrored<hermitian>(a(j, i));
-  };
+  const auto of_a = [&](int64_t i, int64_t j) { return element<hermitian>(uplo, a, i, j); };
   Matrix<T> b(m, n, m + 1, random), c(m, n, m + 3);
   if (!is_zero(beta)) random.fill(c);
   const Matrix<T> before = c;
@@ -61,8 +29,8 @@ void check_product(Side side, Uplo uplo, int64_t m, int64_t n, T beta, Random& r
     for (int64_t i = 0; i < m; ++i) {
       Sum<T> sum(beta, before(i, j));
       for (int64_t k = 0; k < order; ++k)
-        sum.add(wide(alpha) * (side == Side::left ? element(i, k) * wide(b(k, j))
-                                                  : wide(b(i, k)) * element(k, j)));
+        sum.add(wide(alpha) *
+                (side == Side::left ? of_a(i, k) * wide(b(k, j)) : wide(b(i, k)) * of_a(k, j)));
       ASSERT_LE(distance(c(i, j), sum), 8)
           << "hermitian " << hermitian << " side " << int(side) << " uplo " << int(uplo) << ' ' << m
           << 'x' << n << " at " << i << ',' << j;

@@ -2,18 +2,9 @@
 
 // Triangular problems with all their options, and the definition that products and solves share.
 
-#include "base/options.hpp"
-#include "tests/support/arrays.hpp"
-#include "tests/support/wide.hpp"
+#include "tests/blas/triangles.hpp"
 
 namespace qel::test {
-
-struct Options {
-  Side side;
-  Uplo uplo;
-  Op op;
-  Diag diag;
-};
 
 template <class Work>
 void with_all_options(Work work) {
@@ -27,23 +18,6 @@ void with_all_options(Work work) {
         }
 }
 
-// A triangle that a solve does not blow up; everything that must not be read is poisoned.
-template <class T>
-Matrix<T> triangle(const Options& o, int64_t order, Random& random) {
-  Matrix<T> a(order, order, order + 1);
-  for (int64_t j = 0; j < order; ++j)
-    for (int64_t i = 0; i < order; ++i)
-      if (i == j ? o.diag == Diag::non_unit : (i < j) == (o.uplo == Uplo::upper)) {
-        a(i, j) = random.value<T>();
-        const Real<T> size = i == j ? 1 : Real<T>(1) / order;
-        if constexpr (Complex<T>)
-          a(i, j) = {a(i, j).re * size + 2 * (i == j), a(i, j).im * size};
-        else
-          a(i, j) = a(i, j) * size + 2 * (i == j);
-      }
-  return a;
-}
-
 // The stored triangle column by column without gaps.
 template <class T>
 Array<T> packed(Uplo uplo, int64_t order, const T* a, int64_t lda) {
@@ -52,15 +26,6 @@ Array<T> packed(Uplo uplo, int64_t order, const T* a, int64_t lda) {
     for (int64_t i = uplo == Uplo::upper ? 0 : j; i < (uplo == Uplo::upper ? j + 1 : order); ++i)
       result[at++] = a[i + j * lda];
   return result;
-}
-
-// op(A)(i, j) with its zeros and ones.
-template <class T>
-Wide<T> element(const Options& o, const Matrix<T>& a, int64_t i, int64_t j) {
-  if (i == j && o.diag == Diag::unit) return 1;
-  if (is_transposed(o.op)) std::swap(i, j);
-  if (i != j && (i < j) != (o.uplo == Uplo::upper)) return 0;
-  return wide(is_conjugated(o.op) ? conj(a(i, j)) : a(i, j));
 }
 
 // Whether `product` is alpha times op(A) times `factor`, or the other way round on the right side,
