@@ -110,12 +110,7 @@ TYPED_TEST(Compact, CholeskyTimesItself) {
               return uplo == 121 ? wide(x.get(p, r, c)) : wide(conj(x.get(p, c, r)));
             };
             Wide<T> sum = 0;
-            for (int64_t k = 0; k <= i; ++k) {
-              if constexpr (Complex<T>)
-                sum += std::conj(at(a, k, i)) * at(a, k, j);
-              else
-                sum += at(a, k, i) * at(a, k, j);
-            }
+            for (int64_t k = 0; k <= i; ++k) sum += conjugate<T>(at(a, k, i)) * at(a, k, j);
             const long double gap = i == j ? std::abs(std::real(sum - at(before, i, j)))
                                            : std::abs(sum - at(before, i, j));
             ASSERT_LE(gap, 8 * epsilon<T> * a.rows) << p << ' ' << i << ' ' << j;
@@ -133,12 +128,7 @@ void expect_qr(const Batch<T>& a, const Batch<T>& tau, const Batch<T>& before, l
       for (int64_t j = tau.rows - 1; j >= 0; --j) {
         const auto v = [&](int64_t i) { return i == j ? Wide<T>(1) : wide(a.get(p, i, j)); };
         Wide<T> sum = 0;
-        for (int64_t i = j; i < a.rows; ++i) {
-          if constexpr (Complex<T>)
-            sum += std::conj(v(i)) * x[i];
-          else
-            sum += v(i) * x[i];
-        }
+        for (int64_t i = j; i < a.rows; ++i) sum += conjugate<T>(v(i)) * x[i];
         sum *= wide(tau.get(p, j, 0));
         for (int64_t i = j; i < a.rows; ++i) x[i] -= v(i) * sum;
       }

@@ -96,23 +96,18 @@ TYPED_TEST(Reduction, multiplies_by_the_panel) {
           EXPECT_TRUE(same_start(y, first)) << offset;
         }
         for (int64_t i = 0; i < a.n; ++i) {
-          Wide<T> sum = is_zero(beta) ? Wide<T>{} : wide(beta) * wide(old[i]);
-          long double size = std::abs(sum);
-          for (int64_t j = 0; j < a.n; ++j) {
-            const Wide<T> term = wide(alpha) * a(i, j) * wide(x[j]);
-            sum += term;
-            size += std::abs(term);
-          }
-          EXPECT_LE(distance(first[i], sum, size), 8) << i;
+          Sum<T> sum(beta, old[i]);
+          for (int64_t j = 0; j < a.n; ++j) sum.add(wide(alpha) * a(i, j) * wide(x[j]));
+          EXPECT_LE(distance(first[i], sum), 8) << i;
         }
       }
   });
 }
 
-// Runs an update at several places in memory and compares with delta(i, j), which adds to `size`
-// what goes into it.
-template <class T, class Update, class Delta>
-void check_update(const Panel<T>& panel, Update update, Delta delta) {
+// Runs an update at several places in memory and compares with what add(i, j, sum) adds to the
+// elements.
+template <class T, class Update, class Add>
+void check_update(const Panel<T>& panel, Update update, Add add) {
   Array<T> first = panel.a;
   update(first.data(), 0);
   for (int64_t offset = 1; offset < 4; ++offset) {
@@ -127,9 +122,10 @@ void check_update(const Panel<T>& panel, Update update, Delta delta) {
         EXPECT_TRUE(same_bits(got, poison<T>())) << i << ',' << j;
         continue;
       }
-      long double size = std::abs(panel(i, j));
-      const Wide<T> want = panel(i, j) + delta(i, j, size);
-      EXPECT_LE(distance(got, want, size), 8) << i << ',' << j;
+      Sum<T> want;
+      want.add(panel(i, j));
+      add(i, j, want);
+      EXPECT_LE(distance(got, want), 8) << i << ',' << j;
       if constexpr (Complex<T>) {
         EXPECT_TRUE(i != j || same_bits(got.im, Real<T>{0}));
       }
@@ -146,11 +142,9 @@ TYPED_TEST(Reduction, updates_the_panel_with_two_vectors) {
       rank_2<T>(uplo, panel.n, panel.width, alpha, x_moved.data(), nullptr, y_moved.data(), nullptr,
                 a, panel.ld);
     };
-    check_update(panel, update, [&](int64_t i, int64_t j, long double& size) {
-      const Wide<T> p = wide(alpha) * wide(x[i]) * conjugate<T>(wide(y[j])),
-                    q = conjugate<T>(wide(alpha)) * wide(y[i]) * conjugate<T>(wide(x[j]));
-      size += std::abs(p) + std::abs(q);
-      return p + q;
+    check_update(panel, update, [&](int64_t i, int64_t j, Sum<T>& sum) {
+      sum.add(wide(alpha) * wide(x[i]) * conjugate<T>(wide(y[j])));
+      sum.add(conjugate<T>(wide(alpha)) * wide(y[i]) * conjugate<T>(wide(x[j])));
     });
   });
 }
@@ -166,15 +160,11 @@ TYPED_TEST(Reduction, updates_the_panel_with_two_matrices) {
       rank_2k<T>(uplo, nullptr, panel.n, k, panel.width, nullptr, a_moved.data(), lda,
                  b_moved.data(), ldb, nullptr, c, panel.ld);
     };
-    check_update(panel, update, [&](int64_t i, int64_t j, long double& size) {
-      Wide<T> sum{};
+    check_update(panel, update, [&](int64_t i, int64_t j, Sum<T>& sum) {
       for (int64_t l = 0; l < k; ++l) {
-        const Wide<T> p = wide(a[i + l * lda]) * conjugate<T>(wide(b[j + l * ldb])),
-                      q = wide(b[i + l * ldb]) * conjugate<T>(wide(a[j + l * lda]));
-        size += std::abs(p) + std::abs(q);
-        sum -= p + q;
+        sum.add(-wide(a[i + l * lda]) * conjugate<T>(wide(b[j + l * ldb])));
+        sum.add(-wide(b[i + l * ldb]) * conjugate<T>(wide(a[j + l * lda])));
       }
-      return sum;
     });
   });
 }

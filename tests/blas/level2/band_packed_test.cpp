@@ -36,13 +36,9 @@ template <class T>
 void expect_product(const Dense<T>& a, char trans, T alpha, const Vector<T>& x, T beta,
                     const Vector<T>& old, const Vector<T>& y) {
   for (int64_t i = 0; i < y.n; ++i) {
-    Wide<T> want = beta == T{} ? Wide<T>{} : wide(beta) * wide(old[i]);
-    long double size = std::abs(want);
-    for (int64_t j = 0; j < x.n; ++j) {
-      const auto term = wide(alpha) * wide(a.op(trans, i, j)) * wide(x[j]);
-      want += term, size += std::abs(term);
-    }
-    ASSERT_LE(distance(y[i], want, size), 6 + x.n / 4) << "element " << i;
+    Sum<T> want(beta, old[i]);
+    for (int64_t j = 0; j < x.n; ++j) want.add(wide(alpha) * wide(a.op(trans, i, j)) * wide(x[j]));
+    ASSERT_LE(distance(y[i], want), 6 + x.n / 4) << "element " << i;
   }
 }
 
