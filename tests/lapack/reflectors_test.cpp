@@ -86,7 +86,7 @@ void expect_reflection() {
       }
   // Nothing is done for a tau of zero, whatever else is passed.
   T untouched{7};
-  call(larfx<T>, 'L', 1, 1, static_cast<const T*>(nullptr), -T{}, &untouched, 1, nullptr);
+  call(larfx<T>, 'L', 1, 1, nullptr, -T{}, &untouched, 1, nullptr);
   EXPECT_TRUE(untouched == T{7});
 }
 TEST(Reflectors, from_both_sides) {
@@ -211,8 +211,7 @@ void expect_two_reflections() {
       }
     }
   T untouched{7};
-  for (int64_t n : {-1, 0, 1})
-    call(apply_2hv<T>, &untouched, static_cast<const T*>(nullptr), n, 1, 1, 1);
+  for (int64_t n : {-1, 0, 1}) call(apply_2hv<T>, &untouched, nullptr, n, 1, 1, 1);
   EXPECT_TRUE(untouched == T{7});
 }
 TEST(ReflectorPairs, act_one_after_the_other) {

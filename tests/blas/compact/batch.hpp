@@ -106,7 +106,6 @@ QEL_FOR_SDCZ(COMPACT)
 
 template <class T>
 class Compact : public testing::Test {};
-using Precisions = testing::Types<float, double, ComplexFloat, ComplexDouble>;
 TYPED_TEST_SUITE(Compact, Precisions);
 
 }  // namespace qel::test

@@ -153,11 +153,11 @@ TYPED_TEST(SymmetricOperations, leave_c_alone_when_there_is_nothing_to_add) {
     using Scalar = std::conditional_t<hermitian, Real<T>, T>;
     T c = poison<T>();
     for (const auto update : {Exports<T, hermitian>::syrk, Exports<T, hermitian>::syrk_pst}) {
-      call(update, 'U', 'N', 1, 5, Scalar{}, (const T*)nullptr, 1, Scalar{1}, &c, 1);
-      call(update, 'U', 'N', 1, 0, Scalar{2}, (const T*)nullptr, 1, Scalar{1}, &c, 1);
+      call(update, 'U', 'N', 1, 5, Scalar{}, nullptr, 1, Scalar{1}, &c, 1);
+      call(update, 'U', 'N', 1, 0, Scalar{2}, nullptr, 1, Scalar{1}, &c, 1);
     }
-    call(Exports<T, hermitian>::syr2k, 'U', 'N', 1, 5, T{}, (const T*)nullptr, 1, (const T*)nullptr,
-         1, Scalar{1}, &c, 1);
+    call(Exports<T, hermitian>::syr2k, 'U', 'N', 1, 5, T{}, nullptr, 1, nullptr, 1, Scalar{1}, &c,
+         1);
     EXPECT_TRUE(same_bits(c, poison<T>()));
   });
 }
