@@ -142,7 +142,7 @@ void add_rank2(Range rows, int64_t j, T alpha, const T* x, const T* y, T* a, int
     y_factor[c] = scaled(conj(x[j + c]), conj(alpha));
   }
   a += j * lda;
-  in_rows(a, rows.begin, rows.end, [=]<class V>(int64_t i) {
+  const auto add = [=]<class V>(int64_t i) {
     const V x_row = load<V>(x + i), y_row = load<V>(y + i);
 #pragma GCC unroll 4
     for (int c = 0; c < C; ++c) {
@@ -150,7 +150,14 @@ void add_rank2(Range rows, int64_t j, T alpha, const T* x, const T* y, T* a, int
       const V sum = add_scaled(load<V>(to), x_row, splat<V>(x_factor[c]));
       store(to, add_scaled(sum, y_row, splat<V>(y_factor[c])));
     }
-  });
+  };
+  int64_t i = rows.begin;
+  if constexpr (C > 1) {  // stores across two cache lines cost double
+    const int64_t before = -(reinterpret_cast<uintptr_t>(a + i) / sizeof(T)) % Vec<T>::lanes;
+    for (const int64_t end = std::min(rows.end, i + before); i < end; ++i)
+      add.template operator()<T>(i);
+  }
+  in_rows(a, i, rows.end, add);
 }
 
 template <class T>
