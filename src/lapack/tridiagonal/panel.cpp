@@ -142,7 +142,7 @@ void add_rank2(Range rows, int64_t j, T alpha, const T* x, const T* y, T* a, int
     y_factor[c] = scaled(conj(x[j + c]), conj(alpha));
   }
   a += j * lda;
-  in_rows(a, rows.begin, rows.end, [=]<class V>(int64_t i) {
+  const auto add = [=]<class V>(int64_t i) {
     const V x_row = load<V>(x + i), y_row = load<V>(y + i);
 #pragma GCC unroll 4
     for (int c = 0; c < C; ++c) {
@@ -150,7 +150,14 @@ void add_rank2(Range rows, int64_t j, T alpha, const T* x, const T* y, T* a, int
       const V sum = add_scaled(load<V>(to), x_row, splat<V>(x_factor[c]));
       store(to, add_scaled(sum, y_row, splat<V>(y_factor[c])));
     }
-  });
+  };
+  int64_t i = rows.begin;
+  if constexpr (C > 1) {  // stores across two cache lines cost double
+    const int64_t before = -(reinterpret_cast<uintptr_t>(a + i) / sizeof(T)) % Vec<T>::lanes;
+    for (const int64_t end = std::min(rows.end, i + before); i < end; ++i)
+      add.template operator()<T>(i);
+  }
+  in_rows(a, i, rows.end, add);
 }
 
 template <class T>
@@ -172,30 +179,36 @@ void panel_rank2(bool upper, int64_t n, int64_t width, T alpha, const T* x, cons
   clear_imaginary_diagonal(panel, a, lda);
 }
 
-// C -= A * B' + B * A' goes by registers of rows and four columns at a time. The elements of A and
-// B for both are copied together first, some columns of A and B at a time: in place they would push
-// each other out of the caches. Complex elements are copied in two forms, so that the parts of a
-// row times those of a conjugated column, form by form, give the product of `scaled`.
+// C -= A * B' + B * A' goes by tiles of two registers of rows and a few columns. The elements of A
+// and B for both are copied together first, some columns of A and B at a time: in place they would
+// push each other out of the caches. Complex elements are copied in two forms, so that the parts of
+// a row times those of a conjugated column, form by form, give the product of `scaled`.
 template <class T>
 struct Update2k {
   using V = Vec<T>;
-  static constexpr int forms = Complex<T> ? 2 : 1, depth = 32, group = 4, groups = 16 / forms,
-                       blocks = 8;
+  static constexpr int forms = Complex<T> ? 2 : 1, depth = 32, group = Complex<T> ? 3 : 6,
+                       groups = 11, registers = 2, height = registers * V::lanes, blocks = 4;
+  struct Tile {
+    V at[registers][group];
+  };
   struct Rows {
-    V a[forms], b[forms];
+    V a[forms][registers], b[forms][registers];
   };
   struct Own {
     T a[forms][group], b[forms][group];
   };
 
-  static void copy_rows(int64_t count, const T* a, V (&to)[forms]) {
-    const V x = load_up_to<V>(a, count);
-    if constexpr (!Complex<T>)
-      to[0] = x;
-    else if constexpr (std::same_as<T, ComplexFloat>)
-      to[0] = x, to[1] = conj(swap_parts(x));
-    else
-      to[0] = conj(real_parts(x)), to[1] = imaginary_parts(x);
+  static void copy_rows(int64_t count, const T* a, V (&to)[forms][registers]) {
+#pragma GCC unroll 2
+    for (int r = 0; r < registers; ++r) {
+      const V x = load_up_to<V>(a + r * V::lanes, count - r * V::lanes);
+      if constexpr (!Complex<T>)
+        to[0][r] = x;
+      else if constexpr (std::same_as<T, ComplexFloat>)
+        to[0][r] = x, to[1][r] = conj(swap_parts(x));
+      else
+        to[0][r] = conj(real_parts(x)), to[1][r] = imaginary_parts(x);
+    }
   }
   static void copy_own(int64_t count, const T* a, T (&to)[forms][group]) {
     for (int w = 0; w < group; ++w) {
@@ -209,39 +222,50 @@ struct Update2k {
     }
   }
 
+  // work(r, w) for the whole tile. What uses the same element of `own` comes together.
+  template <class Work>
+  static void for_tile(Work work) {
+#pragma GCC unroll 6
+    for (int w = 0; w < group; ++w)
+#pragma GCC unroll 2
+      for (int r = 0; r < registers; ++r) work(r, w);
+  }
+
   // Four real products at a time are summed in pairs, complex ones are subtracted one by one.
-  static void subtract(int64_t k, const Rows* row, const Own* own, V (&c)[group]) {
-    V sum[group];
-    std::copy_n(c, group, sum);
-    const auto factor = [&](const T& x) { return splat<V>(x); };
+  static Tile subtracted(int64_t k, const Rows* row, const Own* own, Tile c) {
+    auto& sum = c.at;
+    const auto a = [&](int t, int w) { return splat<V>(own[t].a[0][w]); };
+    const auto b = [&](int t, int w) { return splat<V>(own[t].b[0][w]); };
     int64_t l = 0;
     if constexpr (!Complex<T>)
       for (; k - l >= 4; l += 4, row += 4, own += 4) {
-#pragma GCC unroll 4
-        for (int w = 0; w < group; ++w) {
-          const auto a = [&](int t) { return factor(own[t].a[0][w]); };
-          const auto b = [&](int t) { return factor(own[t].b[0][w]); };
-          const V first = fnma(b(2), row[2].a[0], fnma(b(3), row[3].a[0], sum[w]));
-          const V second = fma(a(2), row[2].b[0], a(3) * row[3].b[0]);
-          const V third = fma(b(0), row[0].a[0], b(1) * row[1].a[0]);
-          const V fourth = fma(a(0), row[0].b[0], a(1) * row[1].b[0]);
-          sum[w] = first - second - (third + fourth);
-        }
+        for (int t : {3, 2})
+          for_tile([&](int r, int w) { sum[r][w] = fnma(b(t, w), row[t].a[0][r], sum[r][w]); });
+        for_tile([&](int r, int w) {
+          sum[r][w] = sum[r][w] - fma(a(2, w), row[2].b[0][r], a(3, w) * row[3].b[0][r]);
+        });
+        for_tile([&](int r, int w) {
+          sum[r][w] = sum[r][w] - (fma(b(0, w), row[0].a[0][r], b(1, w) * row[1].a[0][r]) +
+                                   fma(a(0, w), row[0].b[0][r], a(1, w) * row[1].b[0][r]));
+        });
       }
-    for (; l < k; ++l, ++row, ++own)
-#pragma GCC unroll 4
-      for (int w = 0; w < group; ++w) {
-        if constexpr (Complex<T>) {
-          const auto product = [&](const V(&x)[forms], const T(&y)[forms][group]) {
-            return fma(factor(y[0][w]), x[0], V{factor(y[1][w]).v * x[1].v});
-          };
-          sum[w] = sum[w] - product(row->a, own->b) - product(row->b, own->a);
-        } else {
-          sum[w] =
-              fnma(factor(own->a[0][w]), row->b[0], fnma(factor(own->b[0][w]), row->a[0], sum[w]));
-        }
+    for (; l < k; ++l, ++row, ++own) {
+      if constexpr (Complex<T>) {
+        const auto subtract = [&](const V(&x)[forms][registers], const T(&y)[forms][group]) {
+          for_tile([&](int r, int w) {
+            sum[r][w] =
+                sum[r][w] - fma(splat<V>(y[0][w]), x[0][r], V{splat<V>(y[1][w]).v * x[1][r].v});
+          });
+        };
+        subtract(row->a, own->b);
+        subtract(row->b, own->a);
+      } else {
+        for_tile([&](int r, int w) {
+          sum[r][w] = fnma(a(0, w), row->b[0][r], fnma(b(0, w), row->a[0][r], sum[r][w]));
+        });
       }
-    std::copy_n(sum, group, c);
+    }
+    return c;
   }
 
   const Panel panel;
@@ -252,28 +276,28 @@ struct Update2k {
 
   // The rows from i on in the columns from j on, as far as they are stored.
   void update_tile(int64_t i, int64_t j, int64_t k, const Rows* row, const Own* own) const {
-    V tile[group];
+    Tile tile;
     const int64_t columns = std::min<int64_t>(group, panel.columns().end - j);
     const Range inner = overlap(panel.rows(j), panel.rows(j + columns - 1));
     T* const at = c + i + j * ldc;
-    if (columns == group && inner.begin <= i && i + V::lanes <= inner.end) {
-      for (int w = 0; w < group; ++w) tile[w] = load<V>(at + w * ldc);
-      subtract(k, row, own, tile);
-      for (int w = 0; w < group; ++w) store(at + w * ldc, tile[w]);
+    if (columns == group && inner.begin <= i && i + height <= inner.end) {
+      for_tile([&](int r, int w) { tile.at[r][w] = load<V>(at + r * V::lanes + w * ldc); });
+      tile = subtracted(k, row, own, tile);
+      for_tile([&](int r, int w) { store(at + r * V::lanes + w * ldc, tile.at[r][w]); });
       return;
     }
-    T elements[group][V::lanes] = {};
+    T elements[group][height] = {};
     const auto for_stored = [&](auto work) {
       for (int64_t w = 0; w < columns; ++w) {
-        const Range rows = overlap(panel.rows(j + w), {i, i + V::lanes});
+        const Range rows = overlap(panel.rows(j + w), {i, i + height});
         for (int64_t r = rows.begin; r < rows.end; ++r)
           work(elements[w][r - i], at[r - i + w * ldc]);
       }
     };
     for_stored([](T& element, const T& stored) { element = stored; });
-    for (int w = 0; w < group; ++w) tile[w] = load<V>(elements[w]);
-    subtract(k, row, own, tile);
-    for (int w = 0; w < group; ++w) store(elements[w], tile[w]);
+    for_tile([&](int r, int w) { tile.at[r][w] = load<V>(elements[w] + r * V::lanes); });
+    tile = subtracted(k, row, own, tile);
+    for_tile([&](int r, int w) { store(elements[w] + r * V::lanes, tile.at[r][w]); });
     for_stored([](const T& element, T& stored) { stored = element; });
   }
 
@@ -290,17 +314,17 @@ struct Update2k {
         copy_own(end - g, b_l + g + t * ldb, to.b);
       }
     const int64_t bottom = panel.rows(end - 1).end;
-    for (int64_t top = panel.rows(j).begin; top < bottom; top += blocks * V::lanes) {
-      const int64_t count = std::min<int64_t>(bottom - top, blocks * V::lanes);
+    for (int64_t top = panel.rows(j).begin; top < bottom; top += blocks * height) {
+      const int64_t count = std::min<int64_t>(bottom - top, blocks * height);
       for (int64_t t = 0; t < k; ++t)
-        for (int64_t r = 0; r < count; r += V::lanes) {
-          Rows& to = row[r / V::lanes][t];
+        for (int64_t r = 0; r < count; r += height) {
+          Rows& to = row[r / height][t];
           copy_rows(count - r, a_l + top + r + t * lda, to.a);
           copy_rows(count - r, b_l + top + r + t * ldb, to.b);
         }
       for (int64_t g = j; g < end; g += group)
-        for (int64_t r = 0; r < count; r += V::lanes)
-          update_tile(top + r, g, k, row[r / V::lanes], own[(g - j) / group]);
+        for (int64_t r = 0; r < count; r += height)
+          update_tile(top + r, g, k, row[r / height], own[(g - j) / group]);
     }
   }
 };
