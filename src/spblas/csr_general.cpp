@@ -17,10 +17,9 @@ constexpr SumPlan general_sum() {
 
 // Rows first to last by themselves: each sum gives one element of y.
 template <class T, class Int, class Sum>
-inline void for_rows(Int first, Int last, T alpha, T beta, const Csr<T, Int>& a, T* y, Sum sum) {
+inline void for_rows(Int first, Int last, T alpha, T beta, T* y, Sum sum) {
   const bool overwrite = is_zero(beta);
   for (int64_t r = int64_t{first} - 1; r < last; ++r) {
-    fetch_behind(a[r]);
     const T product = scaled(sum(r), alpha);
     y[r] = overwrite ? product : add_product<true>(product, beta, y[r]);
   }
@@ -29,7 +28,7 @@ inline void for_rows(Int first, Int last, T alpha, T beta, const Csr<T, Int>& a,
 template <class T, class Int, bool conjugated>
 [[gnu::noinline, gnu::noclone]] void gather_rows(Int first, Int last, T alpha, const Csr<T, Int>& a,
                                                  const T* x, T* y, T beta) {
-  for_rows(first, last, alpha, beta, a, y, [&](int64_t r) {
+  for_rows(first, last, alpha, beta, y, [&](int64_t r) {
     return row_sum<general_sum<T, Int, conjugated>(), conjugated>(a[r], x);
   });
 }
@@ -46,28 +45,30 @@ double short_row_sum(const Row<double, int32_t>& row, const double* x) {
   using V = Vec<double, 4>;
   double sum = 0;
   int64_t i = 0;
-  for (; i + 4 <= row.count; i += 4)
+  for (; i + 4 <= row.count; i += 4) {
+    fetch_ahead(row, i);
     sum += sum_halves(load<V>(row.value + i) * gather<V>(x, row.column + i));
+  }
   for (int64_t j = row.count - 1; j >= i; --j) sum = fma(x[row.column[j]], row.value[j], sum);
   return sum;
 }
 void gather_rows_of_double(int32_t first, int32_t last, int32_t m, double alpha,
                            const Csr<double, int32_t>& a, const double* x, double* y, double beta) {
   if (m >= 11 && a.end[m - 1] / m >= 11)
-    for_rows(first, last, alpha, beta, a, y, [&](int64_t r) { return long_row_sum(a[r], x); });
+    for_rows(first, last, alpha, beta, y, [&](int64_t r) { return long_row_sum(a[r], x); });
   else
-    for_rows(first, last, alpha, beta, a, y, [&](int64_t r) { return short_row_sum(a[r], x); });
+    for_rows(first, last, alpha, beta, y, [&](int64_t r) { return short_row_sum(a[r], x); });
 }
 
 template <bool conjugated, class T, class Int>
 inline void add_multiple(const Row<T, Int>& row, int64_t from, int64_t to, T factor,
                          bool value_leads, T* y) {
-  for (int64_t i = from; i < to; ++i) {
+  for_entries(row, from, to, [&](int64_t i) {
     const T value = conjugated ? conj(row.value[i]) : row.value[i];
     T& target = y[row.column[i]];
     target = value_leads ? add_product<true>(target, value, factor)
                          : add_product<true>(target, factor, value);
-  }
+  });
 }
 
 // Rows first to last spread over all of y. The average length of the rows decides which factor
@@ -82,7 +83,6 @@ template <class T, class Int, bool conjugated>
   const int step = !Complex<T> || average < 6 ? 1 : average < 30 ? 2 : 4;
   for (int64_t r = int64_t{first} - 1; r < last; ++r) {
     const Row<T, Int> row = a[r];
-    fetch_behind(row);
     const T factor = scaled(x[r], alpha);
     const int64_t whole = row.count - row.count % step;
     add_multiple<conjugated>(row, 0, whole, factor, step == 4, y);

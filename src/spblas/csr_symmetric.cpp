@@ -27,12 +27,11 @@ template <class T, class Int, bool conjugated>
                                                      const T* x, T* y) {
   for (int64_t r = int64_t{first} - 1; r < last; ++r) {
     const Row<T, Int> row = a[r];
-    fetch_behind(row);
     const Int own = r + mirror.base;
     const Side<Int> triangle(mirror.upper, own, false);
     const T factor = scaled(x[own], alpha);
     T sum = mirror.diagonal == Diagonal::unit ? x[own] : T{};
-    for (int64_t i = 0; i < row.count; ++i) {
+    for_entries(row, 0, row.count, [&](int64_t i) {
       const Int column = row.column[i];
       const T stored = row.value[i], value = conjugated ? conj(stored) : stored;
       if (triangle(column)) {
@@ -42,7 +41,7 @@ template <class T, class Int, bool conjugated>
       } else if (column == own && mirror.diagonal == Diagonal::stored) {
         sum = add_product<true>(sum, x[own], value);
       }
-    }
+    });
     y[own] = add_scaled(y[own], sum, alpha);
   }
 }
@@ -68,7 +67,6 @@ template <class T, class Int, bool conjugated, SumPlan order>
   const bool unit = mirror.diagonal == Diagonal::unit;
   for (int64_t r = int64_t{first} - 1; r < last; ++r) {
     const Row<T, Int> row = a[r];
-    fetch_behind(row);
     const Int own = r + mirror.base;
     const Side<Int> counted(mirror.upper, own, mirror.diagonal == Diagonal::stored);
     y[own] = add_scaled(y[own], row_sum<order, conjugated>(row, x, counted), alpha);
@@ -76,13 +74,13 @@ template <class T, class Int, bool conjugated, SumPlan order>
     if (unit) y[own] += single_wide && row.count <= 0 ? mul(x[own], alpha) : factor;
     if (mirror.negated) factor = -factor;
     const Side<Int> triangle(mirror.upper, own, false);
-    for (int64_t i = 0; i < row.count; ++i) {
-      if (!triangle(row.column[i])) continue;
+    for_entries(row, 0, row.count, [&](int64_t i) {
+      if (!triangle(row.column[i])) return;
       const T value = mirror.conjugated ? conj(row.value[i]) : row.value[i];
       T& target = y[row.column[i]];
       target = single_wide && unit ? add_product<true>(target, factor, value)
                                    : add_product<true>(target, value, factor);
-    }
+    });
   }
 }
 

@@ -29,20 +29,27 @@ struct Csr {
   }
 };
 
-// Fetches the entries behind a long row into the first cache. The processor brings them nearer by
-// itself; behind short rows, where it has less to do between them, that is enough. Inline always: the
+// Fetches what a loop that is at entry i comes to soon, in this row or behind it. The processor
+// does so too, but stops at the end of each page. The distances are measured. Inline always: the
 // compiler drops calls that do nothing but prefetch.
 template <class T, class Int>
-[[gnu::always_inline]] inline void fetch_behind(const Row<T, Int>& row) {
-  constexpr int64_t ahead = 1536, line = 64;
-  if (row.count < 32) return;
-  const auto fetch = [&](const auto* entries) __attribute__((always_inline)) {
-    const char* const p = reinterpret_cast<const char*>(entries) + ahead;
-    for (int64_t i = 0; i < row.count * int64_t{sizeof *entries}; i += line)
-      __builtin_prefetch(p + i);
-  };
-  fetch(row.value);
-  fetch(row.column);
+[[gnu::always_inline]] inline void fetch_ahead(const Row<T, Int>& row, int64_t i) {
+  const int64_t ahead = row.count < 24 ? 2048 : 512;
+  __builtin_prefetch(reinterpret_cast<const char*>(row.value + i) + ahead);
+  __builtin_prefetch(reinterpret_cast<const char*>(row.column + i) + ahead);
+}
+
+// Calls take(i) for the entries of a row in turn and fetches ahead.
+template <class T, class Int, class Take>
+inline void for_entries(const Row<T, Int>& row, int64_t from, int64_t to, const Take& take) {
+  constexpr int together = 4;  // at most a cache line
+  int64_t i = from;
+  for (; i + together <= to; i += together) {
+    fetch_ahead(row, i);
+#pragma GCC unroll 4
+    for (int j = 0; j < together; ++j) take(i + j);
+  }
+  for (; i < to; ++i) take(i);
 }
 
 // The columns on the stored side of the diagonal of a row, with or without the diagonal. One
@@ -102,7 +109,9 @@ inline T row_sum(const Row<T, Int>& row, const T* x, Counted counted = {}) {
   return lane_sum<plan>(row.count, T{}, [&]<class V>(int64_t i) {
     const Int* column = row.column + i;
     V value = load<V>(row.value + i), other = gather<V>(x, column);
-    if constexpr (!std::same_as<Counted, EveryColumn>) {
+    if constexpr (std::same_as<Counted, EveryColumn>) {
+      if constexpr (lanes<V> != 1) fetch_ahead(row, i);
+    } else {  // the mirrors follow, and fetch
       value = masked(value, column, counted);
       other = masked(other, column, counted);
     }
