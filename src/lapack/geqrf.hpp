@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 #include "lapack/common.hpp"
 #include "simd/lane_sum.hpp"
@@ -123,12 +124,94 @@ inline void apply_in_order(int64_t n, int64_t columns, const float* v, float tau
   for (int l = 0; l < columns; ++l) add_multiples<1>(n, v, factor + l, b + l * lda, lda);
 }
 
+// Applies a reflector to the columns behind it, or to those from c to before `end`. Whole groups of
+// eight are rounded in another way than the columns left over.
+template <class T>
+inline void reflect(int64_t rows, int64_t columns, const T* v, T tau, T* b, int64_t lda, int64_t c,
+                    int64_t end) {
+  using enum Fusion;
+  const int64_t whole = std::min(columns / 8 * 8, end);
+  for (; c + 8 <= whole; c += 8)
+    apply_reflector<8, false, full, half>(rows, v, tau, b + c * lda, lda);
+  for (; c + 2 <= whole; c += 2)
+    apply_reflector<2, false, full, half>(rows, v, tau, b + c * lda, lda);
+  for (; c < whole; ++c) apply_reflector<1, false, full, half>(rows, v, tau, b + c * lda, lda);
+  for (; c + 2 <= end; c += 2)
+    apply_reflector<2, false, none, none>(rows, v, tau, b + c * lda, lda);
+  for (; c < end; ++c) apply_reflector<1, false, none, none>(rows, v, tau, b + c * lda, lda);
+}
+
+// Applies some reflectors in turn to a few columns of whole groups. The pass that applies one sums
+// up for the next.
+template <int columns>
+[[gnu::flatten]] inline void reflect_in_turn(int64_t count, int64_t rows, const double* v,
+                                             const double* tau, double* b, int64_t lda) {
+  constexpr SumPlan order = plan({1, 4, 4, fused});
+  double sum[columns] = {}, factor[columns];
+  lane_sums<order>(rows, sum, [&]<class V>(int64_t i, int c) {
+    return Factors<V>{load<V>(v + i), load<V>(b + c * lda + i)};
+  });
+  for (;; ++tau) {
+    for (int c = 0; c < columns; ++c) factor[c] = -(*tau * std::exchange(sum[c], 0));
+    if (--count == 0) return add_multiples<columns>(rows, v, factor, b, lda);
+    for (int c = 0; c < columns; ++c) b[c * lda] = fma(*v, factor[c], b[c * lda]);
+    ++b, ++v, --rows;
+    const double* const next = v + lda;
+    std::tuple<Vec<double>, double> now, then;  // rows of both reflectors, which the columns share
+    lane_sums<order>(rows, sum, [&]<class V>(int64_t i, int c) {
+      if (c == 0) std::get<V>(now) = load<V>(v + i), std::get<V>(then) = load<V>(next + i);
+      double* const target = b + c * lda + i;
+      const V y = fma(std::get<V>(now), splat<V>(factor[c]), load<V>(target));
+      store(target, y);
+      return Factors<V>{std::get<V>(then), y};
+    });
+    v = next;
+  }
+}
+
+// Makes eight reflectors at a time and has a few columns take all of them while they are in the
+// cache, as long as that pays. Returns the number of columns done.
+inline int64_t qr_panels(int64_t m, int64_t n, double* a, int64_t lda, double* tau) {
+  constexpr int width = 8, together = 4, worthwhile = 48;
+  int64_t done = 0;
+  for (; std::min(m, n) - done >= worthwhile; done += width) {
+    double* const panel = a + done * (lda + 1);
+    const int64_t rows = m - done, columns = n - done;
+    double diagonal[width];
+    // Reflector j on the columns from c on.
+    const auto apply = [&](int64_t j, int64_t c, int64_t end) {
+      double* const v = panel + j * (lda + 1);
+      if (tau[done + j] != 0)
+        reflect(rows - j, columns - j - 1, v, tau[done + j], v + lda, lda, c - j - 1, end - j - 1);
+    };
+    bool all = true;
+    for (int64_t j = 0; j < width; ++j) {
+      double* const v = panel + j * (lda + 1);
+      tau[done + j] = make_reflector(v[0], rows - j - 1, v + 1,
+                                     [=] { return column_norm(v[0], rows - j - 1, v + 1); });
+      all &= tau[done + j] != 0;
+      diagonal[j] = std::exchange(v[0], 1);
+      apply(j, j + 1, width);
+    }
+    int64_t c = width;
+    for (; all && c + together <= columns - 7; c += together)
+      reflect_in_turn<together>(width, rows, panel, tau + done, panel + c * lda, lda);
+    for (int64_t j = 0; j < width; ++j) {
+      apply(j, c, columns);
+      panel[j * (lda + 1)] = diagonal[j];
+    }
+  }
+  return done;
+}
+
 template <class T, class Rows, class Columns>
 [[gnu::always_inline]] inline void qr(Rows m, Columns n, T* a, int64_t lda, T* tau) {
   constexpr int64_t order = fixed_order<Columns>;
   const int64_t steps = std::min<int64_t>(m, n);
+  int64_t j = 0;
+  if constexpr (std::same_as<T, double> && order == 0) j = qr_panels(m, n, a, lda, tau);
 #pragma GCC unroll 5
-  for (int64_t j = 0; j < steps; ++j) {
+  for (; j < steps; ++j) {
     T* const v = a + j * (lda + 1);
     const int64_t rows = m - j, columns = n - j - 1;
     tau[j] = make_reflector(
@@ -150,13 +233,7 @@ template <class T, class Rows, class Columns>
         else
           apply_reflector<1, true, none, none>(rows, v, tau[j], b + c * lda, lda);
     } else {
-      using enum Fusion;
-      for (; c + 8 <= columns; c += 8)
-        apply_reflector<8, false, full, half>(rows, v, tau[j], b + c * lda, lda);
-      for (; c + 2 <= columns; c += 2)
-        apply_reflector<2, false, none, none>(rows, v, tau[j], b + c * lda, lda);
-      for (; c < columns; ++c)
-        apply_reflector<1, false, none, none>(rows, v, tau[j], b + c * lda, lda);
+      reflect(rows, columns, v, tau[j], b, lda, 0, columns);
     }
     v[0] = diagonal;
   }

@@ -156,14 +156,14 @@ class SymmetricPivoting {
       Range rows = upper ? Range{0, j} : Range{j + columns, n_};
       if (j < in_panels) {
         rows.first = j / panel * panel;
-        for_rows({0, rows.first}, [&]<class V>(int64_t i) {
+        for_rows(target[0], {0, rows.first}, [&]<class V>(int64_t i) {
           const V scaled = splat<V>(inverse) * load<V>(source[0] + i);
 #pragma GCC unroll 4
           for (int c = 0; c < columns; ++c)
             store(target[c] + i, fnma(splat<V>(source[0][j + c]), scaled, load<V>(target[c] + i)));
         });
       }
-      for_rows(rows, [&]<class V>(int64_t i) {
+      for_rows(target[0], rows, [&]<class V>(int64_t i) {
         V x[sources], sum[columns];
         for (int s = 0; s < sources; ++s) x[s] = load<V>(source[s] + i);
 #pragma GCC unroll 4
@@ -190,10 +190,14 @@ class SymmetricPivoting {
     }
   }
 
+  // In long columns whole registers lie within cache lines: stores across two cost double.
   template <class Work>
-  static void for_rows(Range rows, const Work& work) {
+  static void for_rows(const R* column, Range rows, const Work& work) {
     constexpr int lanes = Vec<R>::lanes;
     int64_t i = rows.first;
+    if (rows.size() >= 8 * lanes)
+      for (; reinterpret_cast<uintptr_t>(column + i) / sizeof(R) % lanes != 0; ++i)
+        work.template operator()<R>(i);
     for (; i + lanes <= rows.last; i += lanes) work.template operator()<Vec<R>>(i);
     if (i + lanes / 2 <= rows.last) {
       work.template operator()<Vec<R, lanes / 2>>(i);

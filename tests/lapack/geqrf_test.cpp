@@ -83,7 +83,7 @@ TYPED_TEST(Qr, known_factors) {
   EXPECT_TRUE(tau[1] == T{});
 
   const R infinity = std::numeric_limits<R>::infinity(), nan = std::numeric_limits<R>::quiet_NaN();
-  for (int64_t n : {3, 7}) {
+  for (int64_t n : {3, 7, 60}) {
     Matrix<T> done(n, n, n, T{});
     done(0, 0) = T{-2};
     done(0, n - 1) = T{infinity};

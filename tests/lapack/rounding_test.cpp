@@ -65,9 +65,9 @@ uint64_t checksum(std::initializer_list<int64_t> orders, int64_t diagonal, Facto
   checksum<T>({2, 5, 18, 41}, 0, [](int64_t n, T* a, T*, int64_t* ipiv) { \
     call(qel_lapack_ps_avx2_##name, 'L', n, a, n, ipiv, int64_t{0});      \
   })
-#define QR(name, T)                                                                    \
-  checksum<T>({2, 3, 4, 5, 6, 23, 32}, 0, [](int64_t n, T* a, T* tau, int64_t* info) { \
-    call(qel_lapack_ps_avx2_##name, n, n, a, n, tau, tau + n, n, info);                \
+#define QR(name, T)                                                                        \
+  checksum<T>({2, 3, 4, 5, 6, 23, 32, 75}, 0, [](int64_t n, T* a, T* tau, int64_t* info) { \
+    call(qel_lapack_ps_avx2_##name, n, n, a, n, tau, tau + n, n, info);                    \
   })
 #define SVD(name, T)                                                                         \
   checksum<T>({2, 3, 4, 5, 12}, 0, [](int64_t n, T* a, T* s, int64_t* info) {                \
@@ -86,8 +86,8 @@ TEST(Rounding, is_kept) {
   EXPECT_EQ(PIVOTING(dsytrf_l_small, double), 0x3cbe4b6d6bbf519au);
   EXPECT_EQ(PIVOTING(ssytrf_u_small, float), 0x55619d36132d1abdu);
   EXPECT_EQ(PIVOTING(ssytrf_l_small, float), 0xde5908fa1b13c357u);
-  EXPECT_EQ(QR(dgeqrf_small, double), 0x34c07a380b4f7414u);
-  EXPECT_EQ(QR(sgeqrf_small, float), 0x13a5a38ab67e28f4u);
+  EXPECT_EQ(QR(dgeqrf_small, double), 0xc059105606355b7du);
+  EXPECT_EQ(QR(sgeqrf_small, float), 0x96afef98c2c7ff9bu);
   EXPECT_EQ(SVD(dgesvd_square_small, double), 0x0583f84dbdca0bd8u);
   EXPECT_EQ(SVD(sgesvd_square_small, float), 0xd8b2403a901fb086u);
 }

@@ -152,11 +152,9 @@ void add_rank2(Range rows, int64_t j, T alpha, const T* x, const T* y, T* a, int
     }
   };
   int64_t i = rows.begin;
-  if constexpr (C > 1) {  // stores across two cache lines cost double
-    const int64_t before = -(reinterpret_cast<uintptr_t>(a + i) / sizeof(T)) % Vec<T>::lanes;
-    for (const int64_t end = std::min(rows.end, i + before); i < end; ++i)
+  if (rows.end - i >= 16 * Vec<T>::lanes)  // stores across two cache lines cost double
+    for (; reinterpret_cast<uintptr_t>(a + i) / sizeof(T) % Vec<T>::lanes != 0; ++i)
       add.template operator()<T>(i);
-  }
   in_rows(a, i, rows.end, add);
 }
 
