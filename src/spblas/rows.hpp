@@ -30,11 +30,11 @@ struct Csr {
 };
 
 // Fetches what a loop that is at entry i comes to soon, in this row or behind it. The processor
-// does so too, but stops at the end of each page. The distances are measured. Inline always: the
-// compiler drops calls that do nothing but prefetch.
+// does so too, but stops at the end of each page; from nine lines ahead the two hinder each other.
+// Inline always: the compiler drops calls that do nothing but prefetch.
 template <class T, class Int>
 [[gnu::always_inline]] inline void fetch_ahead(const Row<T, Int>& row, int64_t i) {
-  const int64_t ahead = row.count < 24 ? 2048 : 512;
+  constexpr int64_t ahead = 512;
   __builtin_prefetch(reinterpret_cast<const char*>(row.value + i) + ahead);
   __builtin_prefetch(reinterpret_cast<const char*>(row.column + i) + ahead);
 }
