@@ -63,6 +63,15 @@ struct Side {
 };
 struct EveryColumn {};
 
+// column[i] of a group. Loads bound the sums, so one load brings two columns of 32 bits.
+template <class Int>
+inline int64_t column_at(const Int* column, int i) {
+  if constexpr (sizeof(Int) == 8) return column[i];
+  int64_t pair;
+  __builtin_memcpy(&pair, column + (i & ~1), sizeof pair);
+  return i % 2 == 0 ? int32_t(pair) : pair >> 32;
+}
+
 // x[column[0]], x[column[1]], ... in a register, or the first alone.
 template <class V, class T, class Int>
 inline V gather(const T* x, const Int* column) {
@@ -76,7 +85,7 @@ inline V gather(const T* x, const Int* column) {
     typedef Word Words __attribute__((vector_size(sizeof(V))));
     Words picked;
 #pragma GCC unroll 8
-    for (int i = 0; i < V::lanes; ++i) picked[i] = load<Word>(x + column[i]);
+    for (int i = 0; i < V::lanes; ++i) picked[i] = load<Word>(x + column_at(column, i));
     return {(typename V::Native)picked};
   }
 }
