@@ -24,8 +24,7 @@ bool no_copy_serves(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T beta) {
   if constexpr (std::same_as<T, double>) {
     if (m == k && (m == 9 || m == 12) && is_zero(beta)) return true;
     if (k <= 128) {
-      const int64_t narrow = m * n / (m + n);
-      if (narrow < 11) return m < 101 || (n < 4 && k < 4);
+      if (m * n < 11 * (m + n)) return m < 101 || (n < 4 && k < 4);
       if (k <= 6 && m <= 40 && n <= 40 && (opa == Op::none || opb != Op::none)) return true;
     }
   }
