@@ -4,6 +4,7 @@
 
 #include "blas/level3/blocked_call.hpp"
 #include "blas/level3/no_copy.hpp"
+#include "blas/level3/one_block.hpp"
 #include "blas/level3/scale.hpp"
 #include "blas/level3/small_k.hpp"
 #include "blas/level3/unpacked.hpp"
@@ -52,6 +53,7 @@ Road pick_road(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T beta) {
 template <class T>
 void gemm_blocked(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
                   const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  if (gemm_in_one_block(opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc)) return;
   blocked_product(Operation::gemm, no_uplo, 0, opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c,
                   ldc)
       .run();
@@ -87,6 +89,7 @@ template <class T>
 void gemmt(Uplo uplo, Op opa, Op opb, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
            const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   if (n < 1 || (is_one(beta) && (k < 1 || is_zero(alpha)))) return;
+  if (gemmt_in_one_block(uplo, false, opa, opb, n, k, alpha, a, lda, b, ldb, beta, c, ldc)) return;
   auto call = blocked_product(Operation::gemmt, code(uplo), triangle_flag(uplo), opa, opb, n, n, k,
                               alpha, a, lda, b, ldb, beta, c, ldc);
   if (!call.update_triangle(call.a, call.b)) call.run_unpacked();
