@@ -27,7 +27,9 @@ struct Work {
       : data(n ? static_cast<T*>(qel_serv_allocate(n * sizeof(T), alignment)) : nullptr) {
     if (n && routine) usable(data, routine);
   }
-  ~Work() { qel_serv_deallocate(data); }
+  ~Work() {
+    if (data) qel_serv_deallocate(data);
+  }
   Work(const Work&) = delete;
   T* const data;
 };

@@ -4,6 +4,7 @@
 
 #include "blas/level3/blocked_call.hpp"
 #include "blas/level3/no_copy.hpp"
+#include "blas/level3/one_block.hpp"
 #include "blas/level3/scale.hpp"
 #include "blas/level3/small_k.hpp"
 #include "blas/level3/unpacked.hpp"
@@ -24,8 +25,7 @@ bool no_copy_serves(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T beta) {
   if constexpr (std::same_as<T, double>) {
     if (m == k && (m == 9 || m == 12) && is_zero(beta)) return true;
     if (k <= 128) {
-      const int64_t narrow = m * n / (m + n);
-      if (narrow < 11) return m < 101 || (n < 4 && k < 4);
+      if (m * n < 11 * (m + n)) return m < 101 || (n < 4 && k < 4);
       if (k <= 6 && m <= 40 && n <= 40 && (opa == Op::none || opb != Op::none)) return true;
     }
   }
@@ -53,6 +53,7 @@ Road pick_road(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T beta) {
 template <class T>
 void gemm_blocked(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
                   const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  if (gemm_in_one_block(opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc)) return;
   blocked_product(Operation::gemm, no_uplo, 0, opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c,
                   ldc)
       .run();
@@ -88,6 +89,7 @@ template <class T>
 void gemmt(Uplo uplo, Op opa, Op opb, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
            const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   if (n < 1 || (is_one(beta) && (k < 1 || is_zero(alpha)))) return;
+  if (gemmt_in_one_block(uplo, false, opa, opb, n, k, alpha, a, lda, b, ldb, beta, c, ldc)) return;
   auto call = blocked_product(Operation::gemmt, code(uplo), triangle_flag(uplo), opa, opb, n, n, k,
                               alpha, a, lda, b, ldb, beta, c, ldc);
   if (!call.update_triangle(call.a, call.b)) call.run_unpacked();

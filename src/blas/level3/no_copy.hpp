@@ -90,24 +90,31 @@ void multiply_tile(const Block<T>& block, Left<T> left, Rows<T> rows, int64_t i,
       for (int r = 0; r < height; ++r) sum[0][w][r] += sum[1][w][r];
   if (block.k % 2) add_term(sum[0]);
 
+  // What the block says is read before a store to C could change it.
   const V alpha = splat<V>(block.alpha), beta = splat<V>(block.beta);
-  T* c = block.c + i + j * block.ldc;
+  const int64_t ldc = block.ldc;
+  T* c = block.c + i + j * ldc;
+  const auto write = [&](auto reads) {
 #pragma GCC unroll 6
-  for (int w = 0; w < width; ++w, c += block.ldc) {
-    V result[height];
+    for (int w = 0; w < width; ++w, c += ldc) {
+      V result[height];
 #pragma GCC unroll 2
-    for (int r = 0; r < height; ++r) {
-      result[r] = alpha * sum[0][w][r];
-      if (!is_zero(block.beta))
-        result[r] = add_product<fused>(result[r], beta, load_rows<height>(c, rows, r));
+      for (int r = 0; r < height; ++r) {
+        result[r] = alpha * sum[0][w][r];
+        if (reads) result[r] = add_product<fused>(result[r], beta, load_rows<height>(c, rows, r));
+      }
+      if constexpr (height == 1) {
+        store_partial(c, result[0], rows.count);
+      } else {
+        store(c, result[0]);
+        store(c + rows.at(1), result[1]);
+      }
     }
-    if constexpr (height == 1) {
-      store_partial(c, result[0], rows.count);
-    } else {
-      store(c, result[0]);
-      store(c + rows.at(1), result[1]);
-    }
-  }
+  };
+  if (is_zero(block.beta))
+    write(std::false_type{});
+  else
+    write(std::true_type{});
 }
 
 // With a place for a copy, all tiles but the first read the panel from there.
@@ -147,16 +154,13 @@ void multiply_block(const Block<T>& block, bool transposed, int64_t m, const T* 
   // Columns on more pages than the processor has at hand are slow to read again and again.
   constexpr int64_t page = 4096;
   const int64_t pages = block.k * std::min<int64_t>(lda * sizeof(T), page) / page;
-  const bool copied = pages > 64 && block.n > 24;
+  const bool copied = !transposed && pages > 64 && block.n > 24;
   for (int64_t i = 0; i < m; i += highest<T>) {
     const Rows<T> rows = {std::min<int64_t>(m - i, highest<T>)};
     with_constant<1, 2>(rows.count > Vec<T>::lanes ? 2 : 1, [&](auto height) {
-      if (transposed) {
-        transpose_panel<height>(rows, block.k, a + i * lda, lda, panel);
-        multiply_panel<height, T>(block, {panel, highest<T>}, rows, i, nullptr);
-      } else {
-        multiply_panel<height, T>(block, {a + i, lda}, rows, i, copied ? panel : nullptr);
-      }
+      if (transposed) transpose_panel<height>(rows, block.k, a + i * lda, lda, panel);
+      const Left<T> left = transposed ? Left<T>{panel, highest<T>} : Left<T>{a + i, lda};
+      multiply_panel<height>(block, left, rows, i, copied ? panel : nullptr);
     });
   }
 }
@@ -182,16 +186,17 @@ void gemm_no_copy(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, cons
     return gemm_unpacked(opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   const int64_t terms = tb ? 96 : ta && std::same_as<T, double> ? 192 : no_copy::longest;
   const int64_t columns = ta ? 96 : 48;
-  for (int64_t p = 0, kb; p < k; p += kb, beta = 1) {
-    kb = no_copy::next_block(k - p, terms, terms);
+  no_copy::Block<T> block = {n, k, b, tb ? ldb : 1, tb ? 1 : ldb, c, ldc, alpha, beta};
+  if (k <= terms && m <= 6048 && n <= columns * 3 / 2)
+    return no_copy::multiply_block(block, ta, m, a, lda);
+  for (int64_t p = 0; p < k; p += block.k, block.beta = 1) {
+    block.k = no_copy::next_block(k - p, terms, terms);
     for (int64_t i = 0, mb; i < m; i += mb) {
       mb = no_copy::next_block(m - i, 4032, 6048);
-      for (int64_t j = 0, nb; j < n; j += nb) {
-        nb = no_copy::next_block(n - j, columns, columns * 3 / 2);
-        const no_copy::Block<T> block = {
-            nb,           kb,           tb ? b + j + p * ldb : b + p + j * ldb,
-            tb ? ldb : 1, tb ? 1 : ldb, c + i + j * ldc,
-            ldc,          alpha,        beta};
+      for (int64_t j = 0; j < n; j += block.n) {
+        block.n = no_copy::next_block(n - j, columns, columns * 3 / 2);
+        block.b = b + p * block.step + j * block.column;
+        block.c = c + i + j * ldc;
         no_copy::multiply_block(block, ta, mb, ta ? a + p + i * lda : a + i + p * lda, lda);
       }
     }

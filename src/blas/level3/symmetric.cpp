@@ -1,5 +1,6 @@
 #include "blas/level3/blocked_call.hpp"
 #include "blas/level3/gemm.hpp"
+#include "blas/level3/one_block.hpp"
 #include "blas/level3/operations.hpp"
 #include "blas/level3/unpacked.hpp"
 #include "core_api/memory.hpp"
@@ -16,16 +17,17 @@ constexpr int64_t most_unpacked = std::same_as<T, float>           ? 10
                                                                    : 7;
 
 constexpr int64_t most_in_work_block = 128, work_ld = 192;
+constexpr int64_t most_at_hand = 32;  // orders at which an allocation shows
 
 // C := alpha * W + alpha * W^T + beta * C on one triangle, or with conj(alpha) * W^H. A zero beta
 // does not read C.
 template <class T, bool hermitian>
-void add_with_transpose(Uplo uplo, int64_t n, T alpha, const T* w, ScalarOf<T, hermitian> beta,
-                        T* c, int64_t ldc) {
+void add_with_transpose(Uplo uplo, int64_t n, T alpha, const T* w, int64_t ldw,
+                        ScalarOf<T, hermitian> beta, T* c, int64_t ldc) {
   const bool upper = uplo == Uplo::upper, clear = is_zero(beta);
   for (int64_t j = 0; j < n; ++j, c += ldc) {
     for (int64_t i = upper ? 0 : j; i < (upper ? j + 1 : n); ++i) {
-      const T here = w[i + j * work_ld], there = w[j + i * work_ld];
+      const T here = w[i + j * ldw], there = w[j + i * ldw];
       if constexpr (hermitian) {
         const T sum = mul(alpha, here) + conj(mul(alpha, there));
         c[i] = clear ? sum : T{fma(beta, c[i].re, sum.re), fma(beta, c[i].im, sum.im)};
@@ -52,6 +54,8 @@ void symm(Side side, Uplo uplo, int64_t m, int64_t n, T alpha, const T* a, int64
   if (m < 1 || n < 1) return;
   if (std::max(m, n) <= most_unpacked<T> && !core::is_strict())
     return symm_unpacked<T, hermitian>(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
+  if (symm_in_one_block<T, hermitian>(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc))
+    return;
   const int64_t order = side == Side::left ? m : n;
   BlockedCall<T>{{.alpha = alpha,
                   .beta = beta,
@@ -73,6 +77,9 @@ void syrk(Uplo uplo, bool transposed, int64_t n, int64_t k, ScalarOf<T, hermitia
   if (n < 1 || (is_one(beta) && (k < 1 || is_zero(alpha)))) return;
   const Op left = transposed ? mirror<hermitian> : Op::none;
   const Op right = transposed ? Op::none : mirror<hermitian>;
+  if (gemmt_in_one_block(uplo, hermitian, left, right, n, k, T{alpha}, a, lda, a, lda, T{beta}, c,
+                         ldc))
+    return;
   auto call = blocked_product(hermitian ? Operation::herk : Operation::syrk, code(uplo),
                               triangle_flag(uplo), left, right, n, n, k, T{alpha}, a, lda, a, lda,
                               T{beta}, c, ldc);
@@ -85,11 +92,18 @@ void syr2k(Uplo uplo, bool transposed, int64_t n, int64_t k, T alpha, const T* a
   if (n < 1 || (is_one(beta) && (k < 1 || is_zero(alpha)))) return;
   const Op left = transposed ? mirror<hermitian> : Op::none;
   const Op right = transposed ? Op::none : mirror<hermitian>;
+  const auto through = [&](T* w, int64_t ldw) {
+    gemm(left, right, n, n, k, T{1}, a, lda, b, ldb, T{}, w, ldw);
+    add_with_transpose<T, hermitian>(uplo, n, alpha, w, ldw, beta, c, ldc);
+  };
   if (n <= most_in_work_block && k > 0 && !is_zero(alpha)) {
+    if (n <= most_at_hand) {
+      alignas(64) T w[most_at_hand * most_at_hand];
+      return through(w, most_at_hand);
+    }
     void* const block = core::qel_serv_allocate(most_in_work_block * work_ld * sizeof(T), 4096);
     if (T* const w = static_cast<T*>(block)) {
-      gemm(left, right, n, n, k, T{1}, a, lda, b, ldb, T{}, w, work_ld);
-      add_with_transpose<T, hermitian>(uplo, n, alpha, w, beta, c, ldc);
+      through(w, work_ld);
       return core::qel_serv_deallocate(block);
     }
   }

@@ -1,4 +1,5 @@
 #include "blas/level3/blocked_call.hpp"
+#include "blas/level3/one_block.hpp"
 #include "blas/level3/operations.hpp"
 #include "blas/level3/trmm_small.hpp"
 #include "blas/level3/trsm_recursive.hpp"
@@ -50,6 +51,7 @@ void trmm(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha,
   if constexpr (!Complex<T>)
     if ((side == Side::left ? m : n) < 11)
       return trmm_small(side, uplo, op, diag, m, n, alpha, a, lda, b, ldb);
+  if (triangular_in_one_block<T, false>(side, uplo, op, diag, m, n, alpha, a, lda, b, ldb)) return;
   run_blocked(Operation::trmm, side, uplo, op, diag, m, n, alpha, a, lda, b, ldb);
 }
 
@@ -59,6 +61,7 @@ void trsm(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha,
   if (m < 1 || n < 1) return;
   if (solves_recursively<T>(side, side == Side::left ? m : n) && !core::is_strict())
     return trsm_recursive(side, uplo, op, diag, m, n, alpha, a, lda, b, ldb);
+  if (triangular_in_one_block<T, true>(side, uplo, op, diag, m, n, alpha, a, lda, b, ldb)) return;
   run_blocked(Operation::trsm, side, uplo, op, diag, m, n, alpha, a, lda, b, ldb);
 }
 

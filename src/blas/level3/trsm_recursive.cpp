@@ -148,7 +148,10 @@ void trsm_recursive(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n
 
   const int64_t leaf = std::min(order, blocks.inner);
   const size_t panel_bytes = leaf * Solver<T>::panel_vectors * sizeof(Lines<T>);
-  void* const work = core::qel_serv_allocate(panel_bytes + leaf * (leaf + 1) / 2 * sizeof(T), 128);
+  const size_t bytes = panel_bytes + leaf * (leaf + 1) / 2 * sizeof(T);
+  alignas(128) char at_hand[8192];  // enough for the orders at which an allocation shows
+  const bool small = bytes <= sizeof at_hand;
+  void* const work = small ? at_hand : core::qel_serv_allocate(bytes, 128);
   if (!core::usable(work, name<T>))
     return trsm_unpacked(side, uplo, op, diag, m, n, alpha, a, lda, b, ldb);
 
@@ -171,7 +174,7 @@ void trsm_recursive(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n
             static_cast<Lines<T>*>(work),
             reinterpret_cast<T*>(static_cast<char*>(work) + panel_bytes)}
       .solve_blocks(order, lines, triangle, solution, true);
-  core::qel_serv_deallocate(work);
+  if (!small) core::qel_serv_deallocate(work);
 }
 
 #define INSTANTIATE(p, T)                                                                        \

@@ -118,7 +118,8 @@ TYPED_TEST(Gemm, on_a_triangle_leaves_the_other_one_alone) {
           gemmt<T>(uplo, 'c', 'n', n, k, alpha, a.data(), a.ld(), b.data(), b.ld(), beta, c.data(),
                    c.ld);
         });
-        EXPECT_EQ(warnings.find("GEMMT") == std::string::npos, has_memory);
+        const bool needs_memory = n > 7;
+        EXPECT_EQ(warnings.find("GEMMT") == std::string::npos, has_memory || !needs_memory);
         for (int64_t j = 0; j < n; ++j)
           for (int64_t i = 0; i<n; i += n> 100 ? 7 : 1)
             if (stored(decode_uplo(uplo), i, j))

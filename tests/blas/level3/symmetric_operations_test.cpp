@@ -115,7 +115,7 @@ TYPED_TEST(SymmetricOperations, get_by_without_memory) {
     for (const Uplo uplo : {Uplo::upper, Uplo::lower}) {
       EXPECT_NE(warned(1, true,
                        [&] {
-                         check_product<hermitian>(Side::left, uplo, 30, 9, T{3}, random,
+                         check_product<hermitian>(Side::left, uplo, 60, 9, T{3}, random,
                                                   symm<T, hermitian>);
                        })
                     .find(hermitian ? "HEMM:" : "SYMM:"),
@@ -139,7 +139,7 @@ TYPED_TEST(SymmetricOperations, get_by_without_memory) {
       // Without its small work block it takes the panels, and says nothing.
       EXPECT_EQ(warned(1, false,
                        [&] {
-                         check_rank_2k<hermitian, T>(uplo, op, 30, 9, beta, random,
+                         check_rank_2k<hermitian, T>(uplo, op, 40, 9, beta, random,
                                                      syr2k<T, hermitian>);
                        }),
                 "");

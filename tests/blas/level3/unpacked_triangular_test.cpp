@@ -79,7 +79,7 @@ TYPED_TEST(UnpackedTriangular, solves_without_memory_and_says_so) {
   Random random;
   const Options o{Side::left, Uplo::upper, Op::transpose, Diag::non_unit};
   const std::string warnings = warnings_of(RefuseAllocation(1), [&] {
-    check_solve<T>(o, 20, 9, random.value<T>(), trsm_recursive<T>, random);
+    check_solve<T>(o, 64, 9, random.value<T>(), trsm_recursive<T>, random);
   });
   EXPECT_NE(warnings.find("TRSM"), std::string::npos);
 }
