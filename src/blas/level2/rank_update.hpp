@@ -218,17 +218,19 @@ template <std::floating_point T, class Triangle>
   };
   for_adjacent_rows(n, std::array{xs, ys}, [&](Range rows, const auto& x_y) {
     const std::array y_x{x_y[1], x_y[0]};
-    const auto groups = [=](int64_t j) {
+    const auto group_of = [=](int64_t j) {
       return Target<T, 2>{column(j).at, y_first(j), {alpha * xs[j], alpha * ys[j]}};
     };
-    update_columns(rows, columns, groups, add_in_turn, y_x);
+    const bool is_long = rows.end - rows.begin >= long_column<T>;
+    if (is_long) update_columns(rows, columns, group_of, add_in_turn, y_x);
     for (int64_t j = columns.begin; j < columns.end; ++j) {
       if (!is_updated(j)) continue;
       const auto [a, begin, end] = column(j);
-      const Range group = y_first(j);
-      const Target<T, 2> rest{a, rows, {alpha * ys[j], alpha * xs[j]}};
-      update_column(rest.in({begin, group.begin}), add_in_turn, x_y);
-      update_column(rest.in({group.end, end}), add_in_turn, x_y);
+      const Target<T, 2> group = group_of(j);
+      if (!is_long) update_column(group.in(rows), add_in_turn, y_x);
+      const Target<T, 2> rest{a, rows, {group.factors[1], group.factors[0]}};
+      update_column(rest.in({begin, group.rows.begin}), add_in_turn, x_y);
+      update_column(rest.in({group.rows.end, end}), add_in_turn, x_y);
     }
   });
 }
