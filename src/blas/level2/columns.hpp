@@ -7,6 +7,7 @@
 #include "blas/level1/sum.hpp"
 #include "blas/level2/rows.hpp"
 #include "simd/lane_sum.hpp"
+#include "simd/transpose.hpp"
 
 namespace qel {
 
@@ -126,6 +127,20 @@ inline T sum_pairs(Vec<T, N> a) {
     return (a[0] + a[1]) + (a[2] + a[3]);
   else
     return ((a[0] + a[1]) + (a[2] + a[3])) + ((a[4] + a[5]) + (a[6] + a[7]));
+}
+// The same for four at once.
+template <std::floating_point T, int N>
+inline Vec<T, 4> sum_pairs(const Vec<T, N> (&a)[4]) {
+  Vec<T, 4> sum[N / 4], x[4];
+#pragma GCC unroll 2
+  for (int part = 0; part < N / 4; ++part) {
+#pragma GCC unroll 4
+    for (int i = 0; i < 4; ++i)
+      __builtin_memcpy(&x[i], (const char*)&a[i] + part * sizeof *x, sizeof *x);
+    transpose(x);
+    sum[part] = (x[0] + x[1]) + (x[2] + x[3]);
+  }
+  return N == 4 ? sum[0] : sum[0] + sum[N / 4 - 1];
 }
 
 }  // namespace qel
