@@ -42,8 +42,8 @@ template <class V, class T>
     for (int i = 0; i < lanes; ++i) each[i] = x[p + std::min(i, left - 1)];
     transpose(each);
 #pragma GCC unroll 8
-    for (int i = 0; i < lanes; ++i)
-      if (i < columns) store_partial(b + p + i * ldb, each[i], left);
+    for (int i = lanes - 1; i >= 0; --i)  // the last column comes after the idle lanes
+      store_partial(b + p + std::min(i, columns - 1) * ldb, each[i], left);
   }
 }
 

@@ -130,27 +130,31 @@ template <Shape s, int step, class T, class V>
 template <Shape s, class T, int... step>
 [[gnu::always_inline]] inline void multiply_lines(std::integer_sequence<int, step...>,
                                                   const T (&m)[max_order][max_order], T* b,
-                                                  int64_t ldb, int64_t line, int64_t lines) {
+                                                  int64_t ldb, int count, int64_t line,
+                                                  int64_t lines) {
   using V = Vec<T>;
   V x[s.order];
   if constexpr (s.side == Side::left)
-    load_columns(s.order, b, ldb, V::lanes, x);
+    load_columns(s.order, b, ldb, count, x);
   else
     ((x[step] = load<V>(b + step * ldb)), ...);
   (replace_element<s, step>(m, x, line, lines), ...);
   if constexpr (s.side == Side::left)
-    store_columns(s.order, b, ldb, V::lanes, x);
+    store_columns(s.order, b, ldb, count, x);
   else
     (store(b + step * ldb, x[step]), ...);
 }
 
-// The `count` lines at b, whole vectors of them, of which the first has the number `line` of all.
+// The `count` lines at b, of which the first has the number `line` of all. On the right side there
+// are whole vectors of them.
 template <class T, Shape s>
 void sweep(const T (&m)[max_order][max_order], T* b, int64_t ldb, int64_t count, int64_t line,
            int64_t lines) {
   constexpr std::make_integer_sequence<int, s.order> steps;
-  for (int64_t i = 0; i < count; i += Vec<T>::lanes)
-    multiply_lines<s>(steps, m, b + i * (s.side == Side::right ? 1 : ldb), ldb, line + i, lines);
+  constexpr int64_t lanes = Vec<T>::lanes;
+  for (int64_t i = 0; i < count; i += lanes)
+    multiply_lines<s>(steps, m, b + i * (s.side == Side::right ? 1 : ldb), ldb,
+                      std::min(lanes, count - i), line + i, lines);
 }
 
 template <class T>
@@ -168,23 +172,16 @@ Sweep<T> find_sweep(int64_t order, bool lower, bool plain) {
   return (plain ? sweeps<T, false, true, side> : sweeps<T, false, false, side>)[order - 1];
 }
 
-// The last lines, fewer than a vector of them, in an array of the same shape that is filled up with
-// copies of the last one.
+// The last rows of B, fewer than a vector of them, in an array that is filled up with copies of the
+// last one.
 template <class T, class Multiply>
-void multiply_rest(Side side, int64_t order, int64_t lines, T* b, int64_t ldb,
-                   const Multiply& multiply) {
-  constexpr int64_t lanes = Vec<T>::lanes;
-  const bool left = side == Side::left;
-  const int64_t ld = left ? order : lanes;
-  T all[max_order * lanes];
-  const auto at = [left](T* x, int64_t ldx, int64_t line, int64_t p) -> T& {
-    return left ? x[p + line * ldx] : x[line + p * ldx];
-  };
-  for (int64_t i = 0; i < lanes; ++i)
-    for (int64_t p = 0; p < order; ++p) at(all, ld, i, p) = at(b, ldb, std::min(i, lines - 1), p);
-  multiply(all, ld);
-  for (int64_t i = 0; i < lines; ++i)
-    for (int64_t p = 0; p < order; ++p) at(b, ldb, i, p) = at(all, ld, i, p);
+void multiply_last_rows(int64_t order, int64_t rows, T* b, int64_t ldb, const Multiply& multiply) {
+  using V = Vec<T>;
+  T all[max_order * V::lanes];
+  for (int64_t p = 0; p < order; ++p)
+    store(all + p * V::lanes, load_repeated<V>(b + p * ldb, rows));
+  multiply(all);
+  for (int64_t p = 0; p < order; ++p) store_partial(b + p * ldb, load<V>(all + p * V::lanes), rows);
 }
 
 }  // namespace
@@ -210,11 +207,11 @@ void trmm_small(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T 
   const Sweep<T> sweep = left ? find_sweep<T, Side::left>(order, lower, plain)
                               : find_sweep<T, Side::right>(order, lower, plain);
   constexpr int64_t lanes = Vec<T>::lanes;
-  const int64_t lines = left ? n : m, whole = lines / lanes * lanes;
+  const int64_t lines = left ? n : m, whole = left ? lines : lines / lanes * lanes;
   sweep(triangle, b, ldb, whole, 0, lines);
   if (whole < lines)
-    multiply_rest(side, order, lines - whole, b + whole * (left ? ldb : 1), ldb,
-                  [&](T* all, int64_t ld) { sweep(triangle, all, ld, lanes, whole, lines); });
+    multiply_last_rows(order, lines - whole, b + whole, ldb,
+                       [&](T* all) { sweep(triangle, all, lanes, lanes, whole, lines); });
 }
 
 #define INSTANTIATE(p, T)                                                                    \
