@@ -1,5 +1,6 @@
 #include "base/divided.hpp"
 #include "base/export.hpp"
+#include "blas/level3/columns.hpp"
 #include "blas/level3/scale.hpp"
 #include "blas/level3/unpacked.hpp"
 #include "blas/level3/unpacked_rows.hpp"
@@ -79,6 +80,39 @@ struct Triangular {
                                      column(i, known.begin));
         x[i] = unit() ? rest : divided(rest, element(i, i));
       });
+    }
+  }
+  // Both for few rows, with the columns of B in lanes: an element takes the same steps as alone.
+  // Sums are shorter than the first round of add_dot.
+  static constexpr int64_t few_rows = std::floating_point<T> ? 16 : 0;
+  void solve_few_rows() const {
+    using V = Vec<T>;
+    const bool transposed = is_transposed(op);
+    for (int64_t j = 0; j < n; j += V::lanes) {
+      const int columns = std::min<int64_t>(V::lanes, n - j);
+      V x[few_rows];
+      load_columns(int(m), b + j * ldb, ldb, columns, x);
+      if (!is_one(alpha))
+        for (int64_t i = 0; i < m; ++i) x[i] = x[i] * splat<V>(alpha);
+      each_index(m, upper() == transposed, [&](int64_t i) {
+        const auto [begin, end] = beside(i);
+        const T* const factors = a(i).at;
+        const auto less = [&](V sum, int64_t l) { return sum - x[l] * splat<V>(factors[l]); };
+        V sum = x[i];
+        int64_t l = transposed ? begin : end;
+        if (std::same_as<T, double> && end - l >= 4) {
+          V part[4] = {sum};
+          for (; end - l >= 4; l += 4)
+#pragma GCC unroll 4
+            for (int q = 0; q < 4; ++q) part[q] = less(part[q], l + q);
+          sum = (part[0] + part[2]) + (part[1] + part[3]);
+        }
+        for (; l < end; ++l) sum = less(sum, l);
+        x[i] = sum = unit() ? sum : sum / splat<V>(factors[i]);
+        if (!transposed)
+          for (int64_t r = begin; r < end; ++r) x[r] = fnma(sum, splat<V>(factors[r]), x[r]);
+      });
+      store_columns(int(m), b + j * ldb, ldb, columns, x);
     }
   }
   void solve_right() const {
@@ -172,10 +206,10 @@ void trsm_unpacked(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n,
   const bool left = side == Side::left;
   const Triangular<T, FullTriangle<const T>> problem{
       op, diag, m, n, alpha, {a, left ? m : n, lda, uplo}, b, ldb};
-  if (!left)
-    problem.solve_right();
-  else
-    is_transposed(op) ? problem.solve_left_transposed() : problem.solve_left();
+  if (!left) return problem.solve_right();
+  if constexpr (!Complex<T>)
+    if (m <= problem.few_rows) return problem.solve_few_rows();
+  is_transposed(op) ? problem.solve_left_transposed() : problem.solve_left();
 }
 
 template <class T, class Storage>
