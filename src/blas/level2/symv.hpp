@@ -92,7 +92,7 @@ void symv_panel(Uplo uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t ld
     const auto add_columns = [&]<int h, int C>() {
       const T* const columns = a + (j + h) * lda;
       T t[C];
-      V sum[C], column[C], sums_of[4] = {};
+      V sum[C], column[C];
 #pragma GCC unroll 4
       for (int c = 0; c < C; ++c) t[c] = x[top + h + c], sum[c] = V{};
       const auto add_rows = [&] {
@@ -107,15 +107,18 @@ void symv_panel(Uplo uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t ld
         sum[c] = stored(fma(column[c], block_x, sum[c]), sum[c], upper ? h + c + 1 : h + c);
       }
       if (!upper) add_rows();
+      V sums = {};
+      if constexpr (V::lanes == 4) {
 #pragma GCC unroll 4
-      for (int c = 0; c < C; ++c) sums_of[c] = sum[c];
-      const Vec<T, 4> four = sum_pairs(sums_of), none = {};
-      V sums;
-      if constexpr (V::lanes == 4)
-        sums = four;
-      else
+        for (int c = 0; c < C; ++c) sums.v[h + c] = sum_pairs(sum[c]);
+      } else {
+        V each[4] = {};
+#pragma GCC unroll 4
+        for (int c = 0; c < C; ++c) each[c] = sum[c];
+        const Vec<T, 4> four = sum_pairs(each), none = {};
         sums = {h == 0 ? __builtin_shufflevector(four.v, none.v, 0, 1, 2, 3, 4, 5, 6, 7)
                        : __builtin_shufflevector(none.v, four.v, 0, 1, 2, 3, 4, 5, 6, 7)};
+      }
 
       const bool sums_first = upper && size == 2;
       if (sums_first) row += sums;
