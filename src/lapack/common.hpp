@@ -6,7 +6,7 @@
 #include <limits>
 #include <utility>
 
-#include "simd/vec.hpp"
+#include "blas/level1/magnitude.hpp"
 
 namespace qel::lapack {
 
@@ -17,15 +17,6 @@ struct lamch {
   static constexpr R eps = std::numeric_limits<R>::epsilon() / 2;
   static constexpr R safmin = std::numeric_limits<R>::min();
 };
-
-// The size that pivots are chosen by: |re| + |im|, not the modulus.
-template <class T>
-inline Real<T> magnitude(T a) {
-  if constexpr (Complex<T>)
-    return __builtin_fabs(a.re) + __builtin_fabs(a.im);
-  else
-    return __builtin_fabs(a);
-}
 
 // Which part of a complex divisor Smith's method divides by when both are equally large.
 enum class Tie { real, imaginary };

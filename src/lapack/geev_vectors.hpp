@@ -107,7 +107,7 @@ class Trevc {
   Trevc(int64_t n, Matrix t, double* work) : n_(n), t_(t), sums_(work), x_{work + n, work + 2 * n} {
     for (int64_t j = 0; j < n; ++j)
       sums_[j] = lane_sum<by_fours>(j, 0.0, [&]<class V>(int64_t i) {
-        return Factors{qel::magnitude(load<V>(t[j] + i)), splat<V>(1.0)};
+        return Factors{magnitude(load<V>(t[j] + i)), splat<V>(1.0)};
       });
   }
 
@@ -171,7 +171,7 @@ class Trevc {
         (by_upper ? own : other) = by_upper ? p.value.im / upper : -p.value.im / lower;
       x_[0][k + 1] = x_[1][k] = 0;
     }
-    p.least = std::max(ulp * qel::lapack::magnitude(p.value), static_cast<double>(n_) * 0x1p-970);
+    p.least = std::max(ulp * magnitude(p.value), static_cast<double>(n_) * 0x1p-970);
     for (int64_t part = 0; part < parts; ++part) {
       const double own = x_[part][k + part];
       if (is_right)

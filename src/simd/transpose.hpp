@@ -48,9 +48,9 @@ template <class T, int N>
     const __m128d a = (__m128d)r[0].v, b = (__m128d)r[1].v;
     r[0].v = (Native)_mm_unpacklo_pd(a, b);
     r[1].v = (Native)_mm_unpackhi_pd(a, b);
-  } else if constexpr (sizeof(T) <
-                       4) {  // each round moves one bit of the row number to the column's
+  } else if constexpr (sizeof(T) < 4) {
     static_assert(N * sizeof(T) == 16);
+    // Each round moves one bit of the row number to the column's.
 #pragma GCC unroll 4
     for (int round = 1; round < N; round *= 2) {
       __m128i next[N];
@@ -80,7 +80,7 @@ template <class T, int N>
 // shuffles or more.
 template <class T, int N>
 requires(N * sizeof(T) == 32)
-[[gnu::always_inline]] inline void load_transposed(const T* a, int64_t ld, Vec<T, N> (&r)[N]) {
+    [[gnu::always_inline]] inline void load_transposed(const T* a, int64_t ld, Vec<T, N> (&r)[N]) {
   using Native = typename Vec<T, N>::Native;
   constexpr int half = N / 2;
   // Both halves of row i, each above the same half of row i + N / 2.
@@ -91,8 +91,8 @@ requires(N * sizeof(T) == 32)
     for (int side = 0; side < 2; ++side) {
       const double* const low = reinterpret_cast<const double*>(a + i * ld + side * half);
       const double* const high = reinterpret_cast<const double*>(a + (i + half) * ld + side * half);
-      halves[side][i] = _mm256_insertf128_pd(_mm256_castpd128_pd256(_mm_loadu_pd(low)),
-                                             _mm_loadu_pd(high), 1);
+      halves[side][i] =
+          _mm256_insertf128_pd(_mm256_castpd128_pd256(_mm_loadu_pd(low)), _mm_loadu_pd(high), 1);
     }
 #pragma GCC unroll 2
   for (int side = 0; side < 2; ++side) {

@@ -257,6 +257,12 @@ inline Vec<T, N> swap_parts(Vec<T, N> a) {
   return detail::pick_parts<1, 0>(a);
 }
 
+// Complex elements with their parts in vectors of their own.
+template <class V>
+struct Parts {
+  V re, im;
+};
+
 template <class T, int N>
 inline Vec<T, N> multiply_parts(Vec<T, N> a, Vec<T, N> b) {
   return {a.v * b.v};

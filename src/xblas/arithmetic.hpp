@@ -7,11 +7,6 @@
 
 namespace qel::xblas {
 
-template <class N>
-struct Parts {  // a complex number, its parts in vectors of their own
-  N re, im;
-};
-
 // Products and sums of R. Complex products have one fused and one rounded part, as everywhere.
 template <class R>
 struct Plain {

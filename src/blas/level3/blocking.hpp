@@ -15,7 +15,7 @@ inline uint64_t settle_blocking(int64_t m_r, int64_t n_r, int64_t line, blk_info
   blocking->m_r = m_r;
   blocking->n_r = n_r;
   blocking->k_unroll = 1;
-  blocking->pack_round = (m_r + line - 1) / line * line;
+  blocking->pack_round = round_up(m_r, line);
   blocking->line_round_a = blocking->line_round_b = line;
   if (blocking->mode == blk_info::no_copy) blocking->variant = 4;
   if (!blocking->variant) blocking->variant = 2;

@@ -12,8 +12,7 @@ namespace {
 
 constexpr int64_t page = 4096, huge_page = 2 << 20, alignment = 128;
 
-constexpr int64_t round_up(int64_t x, int64_t unit) { return (x + unit - 1) / unit * unit; }
-char* round_up(void* p, int64_t unit) {
+char* aligned(void* p, int64_t unit) {
   return reinterpret_cast<char*>(round_up(reinterpret_cast<int64_t>(p), unit));
 }
 
@@ -33,7 +32,7 @@ int64_t room_for(const Matrix& panel, int64_t width, int64_t depth) {
 
 // Returns their end.
 char* place_sums(IntegerMatDesc& panel, char* from, int64_t width) {
-  panel.sums = reinterpret_cast<int32_t*>(round_up(from, page));
+  panel.sums = reinterpret_cast<int32_t*>(aligned(from, page));
   return reinterpret_cast<char*>(panel.sums + width);
 }
 
@@ -41,7 +40,7 @@ char* place_sums(IntegerMatDesc& panel, char* from, int64_t width) {
 template <class Matrix>
 void place_copies(Matrix& panel, void* block, int64_t width, int64_t gap,
                   const Bufs<Matrix>& bufs) {
-  char* const first = round_up(block, huge_page);
+  char* const first = aligned(block, huge_page);
   panel.base = first;
   if constexpr (has_sums<Matrix>)
     place_sums(panel, first + bufs.copies * bytes_of(panel, width * bufs.kb + gap, 1), width);
@@ -81,11 +80,11 @@ int32_t get_own(Bufs<Matrix>* bufs) {
   }
   const bool has_a = bufs->mode != gemm_bufs::b_only, has_b = bufs->mode != gemm_bufs::a_only;
   if (has_b) {
-    b.base = next = round_up(next, bufs->b_align) + bufs->b_offset;
+    b.base = next = aligned(next, bufs->b_align) + bufs->b_offset;
     next += bytes_of(b, bufs->nb, bufs->kb);
   }
   if (has_a) {
-    a.base = next = round_up(next, bufs->a_align) + bufs->a_offset;
+    a.base = next = aligned(next, bufs->a_align) + bufs->a_offset;
     next += bytes_of(a, bufs->mb, bufs->kb);
   }
   if constexpr (has_sums<Matrix>) {
@@ -144,8 +143,8 @@ int32_t carve_packed(void* block, Bufs<Matrix>* bufs) {
     default:
       return 1;
   }
-  char* const header = round_up(block, alignment);
-  char* const panel = round_up(header + 8192, huge_page);
+  char* const header = aligned(block, alignment);
+  char* const panel = aligned(header + 8192, huge_page);
   bufs->raw = bufs->header = header;
   Matrix& packed = bufs->mode == gemm_bufs::a_only ? a : b;
   packed.base = panel + (bufs->mode == gemm_bufs::a_only ? bufs->a_offset : bufs->b_offset);

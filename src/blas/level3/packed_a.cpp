@@ -56,7 +56,7 @@ constexpr int64_t most_columns = 1536 / sizeof(T);  // of a block of B
 template <class T>
 int64_t block_columns(int64_t n) {
   constexpr int64_t tile = tile_columns<T>;
-  return std::clamp((n + tile - 1) / tile * tile, tile, most_columns<T>);
+  return std::clamp(round_up(n, tile), tile, most_columns<T>);
 }
 
 // The packed op(A) of one team.

@@ -1,10 +1,11 @@
 // Operands that a caller keeps in a buffer of his own, untransposed, for many products. Those of
 // float and double are always scaled, those of halves unless the factor is one, all others never.
 
+#include "kernel_api/packed_operands.hpp"
+
 #include "blas/level3/narrow.hpp"
 #include "blas/level3/records.hpp"
 #include "kernel_api/gemm.hpp"
-#include "kernel_api/packed_operands.hpp"
 #include "simd/transpose.hpp"
 
 namespace qel {
@@ -28,7 +29,7 @@ int64_t packed_size(const Room& room, char identifier, int64_t m, int64_t n, int
   // Whole pages and a bit more, so that the columns do not all meet in the same cache sets.
   const auto padded = [&](int64_t size) {
     const int64_t step = 2048 / room.element;
-    return (size + step - 1) / step * step + step / 4;
+    return round_up(size, step) + step / 4;
   };
   return (room.element * padded(k) + room.line) * padded(is_a ? m : n) +
          (is_a ? room.for_a : room.for_b);

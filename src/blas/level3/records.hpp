@@ -9,6 +9,8 @@
 
 namespace qel {
 
+constexpr int64_t round_up(int64_t x, int64_t unit) { return (x + unit - 1) / unit * unit; }
+
 // ---- the register tile: what the panels, the kernels and the blocks are multiples of ----
 
 template <class T>
@@ -155,7 +157,7 @@ inline void* blas_mat_desc_addr_t(int64_t i, int64_t j, const GemmMatDesc* x) {
 
 // For whole panels: j is a multiple of the panel width.
 inline void* packed_panel_addr(int64_t i, int64_t j, const GemmMatDesc* x) {
-  const int64_t unroll = x->depth_unroll, depth = (x->rows + unroll - 1) / unroll * unroll;
+  const int64_t depth = round_up(x->rows, x->depth_unroll);
   return static_cast<char*>(x->base) + (i * x->panel_width + j * depth) * x->elem_size;
 }
 

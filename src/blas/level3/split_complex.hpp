@@ -7,11 +7,6 @@
 
 namespace qel {
 
-// The parts of as many complex elements as V has lanes.
-template <class V>
-struct Parts {
-  V re, im;
-};
 template <class V>
 inline Parts<V> operator+(Parts<V> a, Parts<V> b) {
   return {a.re + b.re, a.im + b.im};

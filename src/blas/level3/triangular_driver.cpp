@@ -161,7 +161,7 @@ gemm_bufs plan_buffers(bool left, const GemmMatDesc& a, const GemmMatDesc& b) {
     initialize_buffers<T>(&first, &second, &blocking, &plan);
     const int64_t tile = left ? tile_rows<T> : tile_columns<T>;
     const int64_t depth = left && b.cols <= few_columns<T> ? b.cols : plan.kb;
-    plan.kb = (depth + tile - 1) / tile * tile;
+    plan.kb = round_up(depth, tile);
   }
   return plan;
 }

@@ -10,11 +10,6 @@
 
 namespace qel::lapack {
 
-// Complex elements with their parts in vectors of their own.
-template <class V>
-struct Parts {
-  V re, im;
-};
 template <class E>
 concept HasParts = requires(E x) {
   x.im;

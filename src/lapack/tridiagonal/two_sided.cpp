@@ -5,6 +5,7 @@
 #include <cstdio>
 
 #include "base/options.hpp"
+#include "blas/level3/reciprocal.hpp"
 #include "core_api/verbose.hpp"
 #include "kernel_api/tridiagonal.hpp"
 #include "lapack/common.hpp"
@@ -38,8 +39,7 @@ inline E rounded_product(E x, E e) {
 template <class T>
 inline T reciprocal(T p) {
   if constexpr (std::same_as<T, ComplexFloat>) {
-    const double re = p.re, im = p.im, scale = 1 / (re * re + im * im);
-    return {static_cast<float>(re * scale), static_cast<float>(-im * scale)};
+    return qel::reciprocal(p, false);
   } else {
     return Divisor<T>(p, Tie::imaginary).reciprocal();
   }
