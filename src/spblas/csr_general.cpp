@@ -34,30 +34,18 @@ template <class T, class Int, bool conjugated>
 }
 
 // Double precision with 32-bit integers has two orders of its own, chosen by the whole matrix.
-double long_row_sum(const Row<double, int32_t>& row, const double* x) {
-  const int64_t whole = row.count > 0 ? row.count & ~3 : 0;
-  const Row<double, int32_t> head{row.value, row.column, whole};
-  const Row<double, int32_t> rest{row.value + whole, row.column + whole, row.count - whole};
-  return row_sum<SumPlan{{}, true}, false>(rest, x) +
-         row_sum<plan({1, 4, 4, fused}), false>(head, x);
-}
-double short_row_sum(const Row<double, int32_t>& row, const double* x) {
-  using V = Vec<double, 4>;
-  double sum = 0;
-  int64_t i = 0;
-  for (; i + 4 <= row.count; i += 4) {
-    fetch_ahead(row, i);
-    sum += sum_halves(load<V>(row.value + i) * gather<V>(x, row.column + i));
-  }
-  for (int64_t j = row.count - 1; j >= i; --j) sum = fma(x[row.column[j]], row.value[j], sum);
-  return sum;
-}
+inline constexpr SumPlan long_row_sum = plan({1, 4, 4, fused}, Rest::apart),
+                         short_row_sum =
+                             plan({.accumulators = 1, .lanes = 4, .step = 4, .folded = true},
+                                  Rest::backwards);
 void gather_rows_of_double(int32_t first, int32_t last, int32_t m, double alpha,
                            const Csr<double, int32_t>& a, const double* x, double* y, double beta) {
   if (m >= 11 && a.end[m - 1] / m >= 11)
-    for_rows(first, last, alpha, beta, y, [&](int64_t r) { return long_row_sum(a[r], x); });
+    for_rows(first, last, alpha, beta, y,
+             [&](int64_t r) { return row_sum<long_row_sum, false>(a[r], x); });
   else
-    for_rows(first, last, alpha, beta, y, [&](int64_t r) { return short_row_sum(a[r], x); });
+    for_rows(first, last, alpha, beta, y,
+             [&](int64_t r) { return row_sum<short_row_sum, false>(a[r], x); });
 }
 
 template <bool conjugated, class T, class Int>

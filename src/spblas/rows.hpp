@@ -60,8 +60,24 @@ struct Side {
   Side(bool upper, Int row, bool with_diagonal)
       : flip(upper ? -1 : 0), limit((row ^ flip) + with_diagonal) {}
   bool operator()(Int column) const { return (column ^ flip) < limit; }
+  template <class Columns>  // a vector of them; too long to be returned
+  void operator()(const Columns& column, Columns& counts) const {
+    counts = (column ^ flip) < limit;
+  }
 };
-struct EveryColumn {};
+// All columns but that of the diagonal.
+template <class Int>
+struct Beside {
+  Int own;
+  bool operator()(Int column) const { return column != own; }
+  template <class Columns>
+  void operator()(const Columns& column, Columns& counts) const {
+    counts = column != own;
+  }
+};
+struct EveryColumn {
+  bool operator()(int64_t) const { return true; }
+};
 
 // column[i] of a group. Loads bound the sums, so one load brings two columns of 32 bits.
 template <class Int>
@@ -91,18 +107,19 @@ inline V gather(const T* x, const Int* column) {
 }
 
 // `a` with zeros for the elements whose column does not count.
-template <class T, class Int>
-inline T masked(T a, const Int* column, Side<Int> counted) {
+template <class T, class Int, class Counted>
+inline T masked(T a, const Int* column, const Counted& counted) {
   return counted(*column) ? a : T{};
 }
-template <class T, int N, class Int>
-inline Vec<T, N> masked(Vec<T, N> a, const Int* column, Side<Int> counted) {
+template <class T, int N, class Int, class Counted>
+inline Vec<T, N> masked(const Vec<T, N>& a, const Int* column, const Counted& counted) {
   typedef Int Columns __attribute__((vector_size(N * sizeof(Int))));
   typedef std::conditional_t<sizeof(T) == 4, int32_t, int64_t> Parts
       __attribute__((vector_size(N * sizeof(T))));
   Columns columns;
   __builtin_memcpy(&columns, column, sizeof columns);
-  const Columns in = (columns ^ counted.flip) < counted.limit;
+  Columns in;
+  counted(columns, in);
   Parts mask;  // an integer covers an element, or a part of a ComplexDouble
   if constexpr (sizeof(T) == 16)
     mask = Parts{in[0], in[0], in[1], in[1]};
@@ -113,20 +130,24 @@ inline Vec<T, N> masked(Vec<T, N> a, const Int* column, Side<Int> counted) {
 
 // The sum of value * x[column] over the entries that count, in the order of `plan`; the others take
 // their places as zeros. A plain value leads in whole groups; a conjugated one never does.
-template <SumPlan plan, bool conjugated, class T, class Int, class Counted = EveryColumn>
-inline T row_sum(const Row<T, Int>& row, const T* x, Counted counted = {}) {
-  return lane_sum<plan>(row.count, T{}, [&]<class V>(int64_t i) {
+// `Terms` tells how they are added.
+template <SumPlan plan, bool conjugated, template <class> class Terms = Factors, class T, class Int,
+          class Counted = EveryColumn>
+inline T row_sum(const Row<T, Int>& row, const T* x, Counted counted = {}, T start = {}) {
+  return lane_sum<plan>(row.count, start, [&]<class V>(int64_t i) {
     const Int* column = row.column + i;
+    if constexpr (lanes<V> == 1 && !std::same_as<Counted, EveryColumn>)
+      if (!counted(*column)) return Terms<V>{};
     V value = load<V>(row.value + i), other = gather<V>(x, column);
     if constexpr (std::same_as<Counted, EveryColumn>) {
       if constexpr (lanes<V> != 1) fetch_ahead(row, i);
-    } else {  // the mirrors follow, and fetch
+    } else if constexpr (lanes<V> != 1) {  // the mirrors follow, and fetch
       value = masked(value, column, counted);
       other = masked(other, column, counted);
     }
-    if constexpr (conjugated) return Factors<V>{other, conj(value)};
-    if constexpr (lanes<V> == 1) return Factors<V>{other, value};
-    return Factors<V>{value, other};
+    if constexpr (conjugated) return Terms<V>{other, conj(value)};
+    if constexpr (lanes<V> == 1) return Terms<V>{other, value};
+    return Terms<V>{value, other};
   });
 }
 

@@ -82,7 +82,7 @@ TEST(LaneSum, fuses_where_the_plan_says_so) {
   const auto terms = [&]<class V>(int64_t i) { return Factors<V>{load<V>(a + i), load<V>(a + i)}; };
   EXPECT_EQ((lane_sum<plan({1, 2, 4, 0b10})>(4, -square, terms)), square + 0);
   EXPECT_EQ((lane_sum<plan({1, 2, 4, 0b01})>(4, -square, terms)), 0x1p-60 + square);
-  EXPECT_EQ((lane_sum<SumPlan{{}, true}>(1, -square, terms)), 0x1p-60);
+  EXPECT_EQ((lane_sum<SumPlan{{}, Rest::fused}>(1, -square, terms)), 0x1p-60);
   EXPECT_EQ((lane_sum<SumPlan{}>(1, -square, terms)), 0);
 }
 

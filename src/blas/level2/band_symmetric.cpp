@@ -15,7 +15,7 @@ constexpr SymmetricOrder one_column(Uplo uplo, bool adjacent) {
   SymmetricOrder order{.uplo = uplo, .columns = 1, .rows = single && Complex<T> ? "+a" : "+0"};
   if (!Complex<T>)
     order.sums = adjacent ? plan({2, width, 16, fused}, {1, width, width, fused})
-                          : plan({2, 1, 2, single ? separate : fused}, true);
+                          : plan({2, 1, 2, single ? separate : fused}, Rest::fused);
   else if (adjacent)
     order.sums = plan({1, width, 2 * width});
   order.before = {uplo == Uplo::upper ? "" : "+D"};

@@ -75,10 +75,10 @@ void multiply_directly(Op op, int64_t m, int64_t n, T alpha, const R* a, int64_t
     } else {
       T sum;
       if (is_single && unit)
-        sum = j < fours ? sum_column<plan({1, 8, 8, fused}, true)>(m, a, x, incx)
+        sum = j < fours ? sum_column<plan({1, 8, 8, fused}, Rest::fused)>(m, a, x, incx)
                         : sum_column<plan({1, 8, 8, fused})>(m, a, x, incx);
       else if (j < fours)
-        sum = sum_column<plan({1, 4, 4, fused}, true)>(m, a, x, incx);
+        sum = sum_column<plan({1, 4, 4, fused}, Rest::fused)>(m, a, x, incx);
       else if (is_single)
         sum = sum_column<plan({2, 1, 8}, {2, 1, 2})>(m, a, x, incx);
       else

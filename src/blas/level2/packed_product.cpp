@@ -36,7 +36,9 @@ struct Product {
 
   static constexpr DotOrder dots(bool upper, bool adjacent, bool) {
     constexpr int width = Vec<T>::lanes;
-    DotOrder order{.columns = 4, .sums = plan({1, width, width, fused}, !(single && adjacent))};
+    DotOrder order{
+        .columns = 4,
+        .sums = plan({1, width, width, fused}, single && adjacent ? Rest::separate : Rest::fused)};
     if (!upper) {
       order.seeds = {"10|2d", "21d", "32", "3"};
       order.unit_seeds = {"=bcd", "=cd", "=d", "="};

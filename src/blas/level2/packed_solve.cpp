@@ -28,14 +28,16 @@ struct Solution {
   static constexpr DotOrder dots(bool upper, bool adjacent, bool, bool) {
     constexpr int width = Vec<T>::lanes;
     return {.columns = 4,
-            .sums = plan({1, width, width, fused}, !(single && adjacent && upper)),
+            .sums = plan({1, width, width, fused},
+                         single && adjacent && upper ? Rest::separate : Rest::fused),
             .block = upper ? Block{"+", "+0", "+01", "+012"} : Block{"+321", "+32", "+3", "+"},
             .down = !upper};
   }
   static constexpr DotOrder last_dot(bool upper, bool adjacent, bool) {
-    return {.columns = 1,
-            .sums = single && !adjacent && !upper ? plan({2, 1, 2, separate}, true) : SumPlan{},
-            .down = !upper};
+    return {
+        .columns = 1,
+        .sums = single && !adjacent && !upper ? plan({2, 1, 2, separate}, Rest::fused) : SumPlan{},
+        .down = !upper};
   }
 };
 

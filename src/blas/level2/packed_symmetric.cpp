@@ -17,7 +17,7 @@ template <class T>
 struct Packed {
   static constexpr int width = Vec<T>::lanes;
   static constexpr bool single = std::same_as<T, float>;
-  static constexpr SumPlan strided = plan({2, 1, 2, single ? separate : fused}, true),
+  static constexpr SumPlan strided = plan({2, 1, 2, single ? separate : fused}, Rest::fused),
                            pair = plan({1, width, width, fused}),
                            alone = plan({2, width, 16, fused}, {1, width, width, fused});
 

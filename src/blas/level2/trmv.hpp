@@ -53,7 +53,7 @@ constexpr SumPlan rows_of_group() {
   if (Complex<T>) return C == 1 ? SumPlan{} : plan({1, width, width});
   if constexpr (!Complex<T>)
     if (C == 1) return ColumnSums<T>::strided;
-  return plan({1, width, width, fused}, std::same_as<T, double>);
+  return plan({1, width, width, fused}, Rest(std::same_as<T, double>));
 }
 
 template <int C, bool conjugated, class T>

@@ -93,7 +93,7 @@ struct ProductColumn {
       for (; i + 4 <= end; i += 4) write.template operator()<order.first, 4>(i);
       for (; i + 2 <= end; i += 2) write.template operator()<order.first, 2>(i);
     } else if (is_zero(beta)) {  // all rows alike
-      constexpr SumPlan alike = transposed_b ? SumPlan{{}, true} : order.lone;
+      constexpr SumPlan alike = transposed_b ? SumPlan{{}, Rest::fused} : order.lone;
       for (; i < end; ++i) write.template operator()<alike, 1>(i);
     } else {
       for (; i + 2 <= end; i += 2) {

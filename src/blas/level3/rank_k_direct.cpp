@@ -75,7 +75,7 @@ constexpr SumPlan diagonal_order<double> = plan({2, 4, 16, 0b0011}, {1, 4, 4, se
 template <class R>
 constexpr SumPlan row_order = plan({2, 32 / sizeof(R), 64 / sizeof(R), separate});
 template <class R>
-constexpr SumPlan tile_order = plan({1, 32 / sizeof(R), 32 / sizeof(R), fused}, true);
+constexpr SumPlan tile_order = plan({1, 32 / sizeof(R), 32 / sizeof(R), fused}, Rest::fused);
 
 template <class R>
 struct RealSquare {

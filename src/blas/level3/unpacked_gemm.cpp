@@ -96,7 +96,7 @@ struct ColumnUpdate {
 template <class T>
 inline constexpr SumPlan last_column_in_fours = std::same_as<T, float>
                                                     ? plan({1, 8, 8, fused})
-                                                    : plan({1, 4, 4, fused}, true);
+                                                    : plan({1, 4, 4, fused}, Rest::fused);
 
 // Rows begin to end of one column of C: the columns of A times the column b.
 template <SumPlan order, class T>
