@@ -1,6 +1,6 @@
 // y := beta * y + alpha * op(A) * x for a general matrix in compressed rows.
 
-#include "spblas/rows.hpp"
+#include "spblas/walks.hpp"
 
 namespace qel::spblas {
 namespace {
@@ -15,20 +15,10 @@ constexpr SumPlan general_sum() {
   return wide && !conjugated ? plan({2, 2, 4, separate}) : plan({1, 2, 2, separate});
 }
 
-// Rows first to last by themselves: each sum gives one element of y.
-template <class T, class Int, class Sum>
-inline void for_rows(Int first, Int last, T alpha, T beta, T* y, Sum sum) {
-  const bool overwrite = is_zero(beta);
-  for (int64_t r = int64_t{first} - 1; r < last; ++r) {
-    const T product = scaled(sum(r), alpha);
-    y[r] = overwrite ? product : add_product<true>(product, beta, y[r]);
-  }
-}
-
 template <class T, class Int, bool conjugated>
 [[gnu::noinline, gnu::noclone]] void gather_rows(Int first, Int last, T alpha, const Csr<T, Int>& a,
                                                  const T* x, T* y, T beta) {
-  for_rows(first, last, alpha, beta, y, [&](int64_t r) {
+  for_rows(int64_t{first} - 1, last, alpha, beta, y, [&](int64_t r) {
     return row_sum<general_sum<T, Int, conjugated>(), conjugated>(a[r], x);
   });
 }
@@ -41,22 +31,11 @@ inline constexpr SumPlan long_row_sum = plan({1, 4, 4, fused}, Rest::apart),
 void gather_rows_of_double(int32_t first, int32_t last, int32_t m, double alpha,
                            const Csr<double, int32_t>& a, const double* x, double* y, double beta) {
   if (m >= 11 && a.end[m - 1] / m >= 11)
-    for_rows(first, last, alpha, beta, y,
+    for_rows(int64_t{first} - 1, last, alpha, beta, y,
              [&](int64_t r) { return row_sum<long_row_sum, false>(a[r], x); });
   else
-    for_rows(first, last, alpha, beta, y,
+    for_rows(int64_t{first} - 1, last, alpha, beta, y,
              [&](int64_t r) { return row_sum<short_row_sum, false>(a[r], x); });
-}
-
-template <bool conjugated, class T, class Int>
-inline void add_multiple(const Row<T, Int>& row, int64_t from, int64_t to, T factor,
-                         bool value_leads, T* y) {
-  for_entries(row, from, to, [&](int64_t i) {
-    const T value = conjugated ? conj(row.value[i]) : row.value[i];
-    T& target = y[row.column[i]];
-    target = value_leads ? add_product<true>(target, value, factor)
-                         : add_product<true>(target, factor, value);
-  });
 }
 
 // Rows first to last spread over all of y. The average length of the rows decides which factor

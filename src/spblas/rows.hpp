@@ -3,31 +3,13 @@
 // Stored rows and sums over them. Columns are used as they are stored: a kernel shifts its vectors
 // by the index base once, so that x[column] is right, and counts its rows from the base too.
 
+#include "base/compressed.hpp"
 #include "blas/level3/scale.hpp"
 #include "kernel_api/spblas.hpp"
 #include "simd/lane_sum.hpp"
 #include "spblas/variant.hpp"
 
 namespace qel::spblas {
-
-template <class T, class Int>
-struct Row {
-  const T* value;
-  const Int* column;
-  int64_t count;
-};
-
-// Compressed rows. Positions count from that of the first row; rows may leave gaps. Where a row
-// ends with the beginning of the next, `end` is `begin + 1`.
-template <class T, class Int>
-struct Csr {
-  const T* value;
-  const Int *column, *begin, *end;
-  Row<T, Int> operator[](int64_t r) const {
-    const int64_t from = int64_t{begin[r]} - begin[0];
-    return {value + from, column + from, int64_t{end[r]} - begin[r]};
-  }
-};
 
 // Fetches what a loop that is at entry i comes to soon, in this row or behind it. The processor
 // does so too, but stops at the end of each page; from nine lines ahead the two hinder each other.

@@ -1,0 +1,49 @@
+#pragma once
+
+// Sparse matrix handles: codes, and the kernels and front ends behind them.
+
+#include "base/types.hpp"
+
+namespace qel::sparse {
+
+enum class SparseStatus : int32_t {
+  success,
+  null_pointer,
+  no_memory,
+  invalid_value,
+  internal_error = 5,
+  not_supported
+};
+enum class SparseOp : uint32_t { none = 10, transpose, conjugate_transpose };
+enum class SparseMatrixKind : uint32_t {
+  general = 20,
+  symmetric,
+  hermitian,
+  triangular,
+  diagonal,
+  block_triangular,
+  block_diagonal
+};
+enum class SparseFill : uint32_t { lower = 40, upper, full };
+enum class SparseDiag : uint32_t { non_unit = 50, unit };
+enum class MatrixLayout : uint32_t { row_major = 101, column_major };
+
+struct SparseMatrixDescriptor {
+  SparseMatrixKind matrix_kind;
+  SparseFill fill;
+  SparseDiag diag;
+  bool operator==(const SparseMatrixDescriptor&) const = default;
+};
+
+template <class Int>
+struct SparseMatrixHandle;
+
+}  // namespace qel::sparse
+
+// Stamp M(width, index type, letter, type), or M(width, index type).
+#define QEL_SPARSE_WIDTHS(M, ...) \
+  M(i4, int32_t __VA_OPT__(, ) __VA_ARGS__) M(i8, int64_t __VA_OPT__(, ) __VA_ARGS__)
+#define QEL_SPARSE_SDCZ(M)                                              \
+  QEL_SPARSE_WIDTHS(M, s, float)                                        \
+  QEL_SPARSE_WIDTHS(M, d, double) QEL_SPARSE_WIDTHS(M, c, ComplexFloat) \
+      QEL_SPARSE_WIDTHS(M, z, ComplexDouble)
