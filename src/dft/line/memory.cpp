@@ -8,7 +8,7 @@ constexpr size_t alignment = 64;
 
 void* Memory::take(size_t bytes) {
   if (bytes > PTRDIFF_MAX - alignment) return nullptr;
-  auto* const block = static_cast<char*>(qel_serv_malloc(bytes + alignment, alignment));
+  auto* const block = static_cast<char*>(core::qel_serv_malloc(bytes + alignment, alignment));
   if (!block) return nullptr;
   *reinterpret_cast<void**>(block) = last_;
   last_ = block;
@@ -19,7 +19,7 @@ Memory::~Memory() {
   while (last_) {
     void* const block = last_;
     last_ = *static_cast<void**>(block);
-    qel_serv_free(block);
+    core::qel_serv_free(block);
   }
 }
 
