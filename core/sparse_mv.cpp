@@ -82,6 +82,37 @@ T for_pieces(const Pieces<Int>& pieces, const Work& work) {
   return sum;
 }
 
+// ---- places in a vector ----
+
+struct Span {
+  int64_t from = 0, to = 0;
+  Span with(Span other) const {
+    if (from == to) return other;
+    return {std::min(from, other.from), std::max(to, other.to)};
+  }
+};
+
+// Where the products of some lines may go: to their columns, and to the places of the lines.
+template <class Int>
+Span places_of(const MatrixRecord<Int>& m, int64_t first, int64_t last, int64_t length) {
+  const Int *const begin = m.row_begin.data, *const end = m.row_end.data, base = m.index_base;
+  Span all{std::min(first, length), std::min(last, length)};
+  const auto widen = [&](int64_t from, int64_t to) {
+    const Int* const column = m.col_index.data - base;
+    Int low = std::numeric_limits<Int>::max(), high = 0;  // of the stored numbers
+    for (int64_t i = from; i < to; ++i) {
+      low = std::min(low, column[i]);
+      high = std::max(high, column[i]);
+    }
+    if (from < to) all = all.with({low - base, int64_t{high} - base + 1});
+  };
+  if (first < last && m.col_index.data && m.contiguous())
+    widen(begin[first], end[last - 1]);
+  else if (m.col_index.data)
+    for (int64_t r = first; r < last; ++r) widen(begin[r], end[r]);
+  return all;
+}
+
 // ---- slices of eight rows ----
 
 constexpr int64_t height = 8;
@@ -287,19 +318,42 @@ struct Product : Kernels<T, Int> {
         return dot_of(first, last);
       }));
 
-    // Each thread adds to a vector of its own.
-    const int64_t length = csc == (operation != SparseOp::none) ? a.matrix->rows : a.matrix->cols;
+    return add_up(m, pieces, lines);
+  }
+
+  // Each thread adds to a vector of its own, which has the places that its lines come to.
+  template <class Lines>
+  SparseStatus add_up(const MatrixRecord<Int>& m, const Pieces<Int>& pieces,
+                      const Lines& lines) const {
+    const bool csc = a.format == SparseFormat::csc, turned = operation != SparseOp::none;
+    const int64_t length = csc == turned ? a.matrix->rows : a.matrix->cols;
     const int64_t team = team_for(pieces);
-    Array<T> sums;
-    if (!sums.make(team * length * sizeof(T))) return SparseStatus::no_memory;
+    struct {
+      int64_t first, last;
+      Span places;
+      Array<T> sums;
+    } parts[Pieces<Int>::most];
     threads::run(team, [&](int64_t i) {
-      T* const own = sums.data + i * length;
-      std::fill_n(own, length, T{});
-      lines(pieces[pieces.count * i / team], pieces[pieces.count * (i + 1) / team], own);
+      auto& p = parts[i];
+      p.first = pieces[pieces.count * i / team], p.last = pieces[pieces.count * (i + 1) / team];
+      p.places = team == 1 ? Span{0, length} : places_of(m, p.first, p.last, length);
+    });
+    for (int64_t i = 0; i < team; ++i)
+      if (!parts[i].sums.make((parts[i].places.to - parts[i].places.from) * sizeof(T)))
+        return SparseStatus::no_memory;
+    threads::run(team, [&](int64_t i) {
+      const auto& p = parts[i];
+      std::fill_n(p.sums.data, p.places.to - p.places.from, T{});
+      lines(p.first, p.last, p.sums.data - p.places.from);
     });
     return done(
-        for_pieces<T>(Pieces<Int>(nullptr, length, team * length), [&](Int first, Int last) {
-          this->csr_mv_merge(first, last, length, team, alpha, beta, sums.data, y);
+        for_pieces<T>(Pieces<Int>(nullptr, length, length), [&](int64_t first, int64_t last) {
+          for (int64_t r = first; r < last; ++r) y[r] = is_zero(beta) ? T{} : scaled(y[r], beta);
+          for (int64_t i = 0; i < team; ++i) {
+            const Span& at = parts[i].places;
+            this->csr_mv_merge(std::max(first, at.from), std::min(last, at.to), 0, 1, alpha, T{1},
+                               parts[i].sums.data - at.from, y);
+          }
           return dot_of(first, last);
         }));
   }
