@@ -1,9 +1,8 @@
 // Long lines as planes, for callers that go through these themselves: columns, factors, rows.
 
-#include <cmath>
-
 #include "core_api/memory.hpp"
 #include "dft/descriptor/record.hpp"
+#include "dft/line/small.hpp"
 #include "dft/plan/data.hpp"
 #include "dft/plan/plan.hpp"
 #include "kernel_api/dft_passes.hpp"
@@ -46,8 +45,7 @@ const DftNode* make_inner(int64_t n, Memory& memory) {
 
 template <class C>
 C root(int64_t k, int64_t n) {
-  const long double angle = 2 * std::acos(-1.0L) * k / n;
-  return {static_cast<Real<C>>(std::cos(angle)), static_cast<Real<C>>(-std::sin(angle))};
+  return {static_cast<Real<C>>(cosine(k, n)), static_cast<Real<C>>(-sine(k, n))};
 }
 
 template <class C>

@@ -1,7 +1,7 @@
 // Whole transforms and real planes: the plan with other counts, steps or dimensions.
 
 #include "dft/plan/plan.hpp"
-#include "dft/plan/walk.hpp"
+#include "dft/plan/route.hpp"
 #include "kernel_api/dft_passes.hpp"
 
 namespace qel::dft {

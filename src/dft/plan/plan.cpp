@@ -2,6 +2,7 @@
 
 #include "core_api/memory.hpp"
 #include "core_api/threads.hpp"
+#include "dft/line/engine.hpp"
 #include "dft/plan/worker.hpp"
 
 namespace qel::dft {
@@ -14,13 +15,22 @@ bool is_separate(const DftConfig& c) {
 
 // ---- one call ----
 
+// Rows that are so short that they leave most of a vector idle by themselves.
 template <class C>
-Walk make_walk(const DftConfig& c, const Lines& lines, Dir dir, bool in_place, int32_t threads) {
-  Walk w = lay_out(c, lines, dir, in_place, threads);
+bool wants_company(int64_t n) {
+  return n < 256 && split<C>(n).count && !ShortLine<C>::serves(n) && !Row<C>::rows(n);
+}
+
+template <class C>
+Route make_route(const DftConfig& c, const Lines& lines, Dir dir, bool in_place, int32_t threads) {
+  Route w = lay_out(c, lines, dir, in_place, threads);
   for (int k = w.first; k < w.levels; ++k) {
-    const Pass& p = w.pass[k];
+    Pass& p = w.pass[k];
     if (!p.line) continue;
     const bool real = is_real(c) && k == w.first;
+    if (p.way == Pass::rows && p.over[0].count > 1 &&
+        wants_company<C>(real && p.n % 2 == 0 ? p.n / 2 : p.n))
+      p.way = Pass::blocks, p.block = lines_of_block(p.n, sizeof(C));
     const size_t line = real ? Worker<C>::real(p).work_bytes : Worker<C>::line(p).work_bytes;
     w.line_work = std::max(w.line_work, rounded(line));
     if (p.way != Pass::columns) w.work = std::max(w.work, Worker<C>::block_bytes(p, real));
@@ -41,13 +51,15 @@ void copy_input(const Axis* axis, int depth, T* in, T* copy) {
 template <class C, class In, class Out>
 struct Call {
   const DftConfig& config;
-  const Walk& walk;
+  const Route& route;
   Dir dir;
   In in;
   Out out;
 
   // A thread that has whole transforms to itself has a work array of its own.
-  bool owns_middle() const { return walk.split > (walk.is_packed ? walk.levels - 1 : walk.top); }
+  bool owns_middle() const {
+    return route.split > (route.is_packed ? route.levels - 1 : route.top);
+  }
 
   char* common = nullptr;  // the copy of the input, then a common work array
   size_t copy_bytes = 0, middle_bytes = 0, each = 0;
@@ -55,15 +67,15 @@ struct Call {
   Barrier* barrier = nullptr;
 
   int32_t run() {
-    if (walk.copied) {
-      const Axis& last = walk.copy[walk.copied - 1];
+    if (route.copied) {
+      const Axis& last = route.copy[route.copied - 1];
       copy_bytes = rounded(last.count * last.out * sizeof(Dense<In>));
     }
-    middle_bytes = rounded(walk.middle * sizeof(C));
+    middle_bytes = rounded(route.middle * sizeof(C));
     const int32_t threads =
-        walk.threads > 1 ? std::min(walk.threads, core::qel_serv_max_threads()) : 1;
+        route.threads > 1 ? std::min(route.threads, core::qel_serv_max_threads()) : 1;
     const size_t shared = copy_bytes + (owns_middle() ? 0 : middle_bytes);
-    each = walk.work + (owns_middle() ? middle_bytes : 0);
+    each = route.work + (owns_middle() ? middle_bytes : 0);
     const size_t bytes = shared + threads * each;
 
     alignas(64) char local[64 << 10];
@@ -72,9 +84,9 @@ struct Call {
     if (!common) return no_memory;
     own = common + shared;
     if constexpr (std::is_pointer_v<In>)
-      if (walk.copied) {
+      if (route.copied) {
         In const copy = reinterpret_cast<In>(common);
-        copy_input(walk.copy, walk.copied, in, copy);
+        copy_input(route.copy, route.copied, in, copy);
         in = copy;
       }
     if (threads > 1) {
@@ -93,60 +105,60 @@ struct Call {
   void work(Member me) const {
     const DftConfig& c = config;
     char* const mine = own + me.index * each;
-    char* const middle = owns_middle() ? mine + walk.work : common + copy_bytes;
+    char* const middle = owns_middle() ? mine + route.work : common + copy_bytes;
     const double scale = dir == Dir::forward ? c.forward_scale : c.backward_scale;
-    const Worker<C> worker = {.walk = walk,
+    const Worker<C> worker = {.route = route,
                               .dir = dir,
                               .scale = static_cast<Real<C>>(scale),
                               .me = me,
-                              .split = me.count > 1 ? walk.split : walk.levels,
+                              .split = me.count > 1 ? route.split : route.levels,
                               .work = mine,
-                              .middle = walk.middle ? reinterpret_cast<C*>(middle) : nullptr};
+                              .middle = route.middle ? reinterpret_cast<C*>(middle) : nullptr};
     if constexpr (std::same_as<In, Real<C>*> && std::same_as<Out, Real<C>*>)
       worker.packed({c.packed_format, c.dims[0].length, c.rank > 1 ? c.dims[1].length : 1,
-                     walk.cells[0], walk.cells[1]},
+                     route.cells[0], route.cells[1]},
                     in, out);
     else if constexpr (std::same_as<Out, Real<C>*>)
-      worker.backward(walk.levels - 1, in, out);
+      worker.backward(route.levels - 1, in, out);
     else
-      worker.forward(walk.levels - 1, in, out);
+      worker.forward(route.levels - 1, in, out);
   }
 };
 
 template <class C, class In, class Out>
-int32_t call(const DftConfig& c, const Walk& walk, Dir dir, void* in, void* out) {
-  return Call<C, In, Out>{c, walk, dir, static_cast<In>(in) + walk.in_offset,
-                          static_cast<Out>(out) + walk.out_offset}
+int32_t call(const DftConfig& c, const Route& route, Dir dir, void* in, void* out) {
+  return Call<C, In, Out>{c, route, dir, static_cast<In>(in) + route.in_offset,
+                          static_cast<Out>(out) + route.out_offset}
       .run();
 }
 
 template <class C>
-int32_t call(const DftConfig& c, const Walk& walk, Dir dir, void* const* in, void* const* out) {
+int32_t call(const DftConfig& c, const Route& route, Dir dir, void* const* in, void* const* out) {
   using R = Real<C>;
   if (is_separate(c)) {
     const auto side = [](void* const* arrays, int64_t offset) {
       return Separate<C>{static_cast<R*>(arrays[0]), static_cast<R*>(arrays[1])} + offset;
     };
-    return Call<C, Separate<C>, Separate<C>>{c, walk, dir, side(in, walk.in_offset),
-                                             side(out, walk.out_offset)}
+    return Call<C, Separate<C>, Separate<C>>{c, route, dir, side(in, route.in_offset),
+                                             side(out, route.out_offset)}
         .run();
   }
-  if (!is_real(c)) return call<C, C*, C*>(c, walk, dir, *in, *out);
-  if (walk.is_packed) return call<C, R*, R*>(c, walk, dir, *in, *out);
-  if (dir == Dir::forward) return call<C, R*, C*>(c, walk, dir, *in, *out);
-  return call<C, C*, R*>(c, walk, dir, *in, *out);
+  if (!is_real(c)) return call<C, C*, C*>(c, route, dir, *in, *out);
+  if (route.is_packed) return call<C, R*, R*>(c, route, dir, *in, *out);
+  if (dir == Dir::forward) return call<C, R*, C*>(c, route, dir, *in, *out);
+  return call<C, C*, R*>(c, route, dir, *in, *out);
 }
 
 template <class C>
 int32_t run(const Plan& plan, Dir dir, void* const* arrays) {
   const DftConfig& c = plan.config;
-  const Walk& walk = plan.walk[dir == Dir::backward];
-  if (c.placement == DFT_IN_PLACE) return call<C>(c, walk, dir, arrays, arrays);
+  const Route& route = plan.route[dir == Dir::backward];
+  if (c.placement == DFT_IN_PLACE) return call<C>(c, route, dir, arrays, arrays);
   void* const* const out = arrays + (is_separate(c) ? 2 : 1);
-  if (*out && *out != *arrays) return call<C>(c, walk, dir, arrays, out);
+  if (*out && *out != *arrays) return call<C>(c, route, dir, arrays, out);
 
   // In place after all: the results begin where the input does.
-  Walk own = make_walk<C>(c, plan.lines, dir, true, plan.threads);
+  Route own = make_route<C>(c, plan.lines, dir, true, plan.threads);
   if (is_separate(c)) return call<C>(c, own, dir, arrays, arrays);
   const bool from_reals = is_real(c) && (dir == Dir::forward || own.is_packed);
   void* const begin =
@@ -157,11 +169,11 @@ int32_t run(const Plan& plan, Dir dir, void* const* arrays) {
 
 template <class C>
 int32_t run_as(const Plan& plan, const DftConfig& c, Dir dir, bool in_place, void* in, void* out) {
-  const Walk walk = make_walk<C>(c, plan.lines, dir, in_place, 1);
+  const Route route = make_route<C>(c, plan.lines, dir, in_place, 1);
   const auto arrays = [&](void*& side) {
     return is_separate(c) ? static_cast<void**>(side) : &side;
   };
-  return call<C>(c, walk, dir, arrays(in), arrays(out));
+  return call<C>(c, route, dir, arrays(in), arrays(out));
 }
 
 // ---- plans ----
@@ -194,7 +206,7 @@ Status make_plan(const DftConfig& config, int32_t threads, Memory& memory, Plan*
   if (const Status status = make_lines<C>(config, memory, plan->lines)) return status;
   const bool in_place = config.placement == DFT_IN_PLACE;
   for (const Dir dir : {Dir::forward, Dir::backward})
-    plan->walk[dir == Dir::backward] = make_walk<C>(config, plan->lines, dir, in_place, threads);
+    plan->route[dir == Dir::backward] = make_route<C>(config, plan->lines, dir, in_place, threads);
   return ok;
 }
 

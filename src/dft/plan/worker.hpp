@@ -1,11 +1,11 @@
 #pragma once
 
-// What one thread does of a walk.
+// What one thread does of a route.
 
 #include "dft/plan/data.hpp"
 #include "dft/plan/pack.hpp"
+#include "dft/plan/route.hpp"
 #include "dft/plan/team.hpp"
-#include "dft/plan/walk.hpp"
 
 namespace qel::dft {
 
@@ -34,13 +34,12 @@ constexpr size_t rounded(size_t bytes) { return (bytes + 63) / 64 * 64; }
 template <class C>
 struct Worker {
   using R = Real<C>;
-  static constexpr int64_t width = 64 / sizeof(C);  // lines of a dense block
 
-  const Walk& walk;
+  const Route& route;
   Dir dir;
   R scale;
   Member me;
-  int split;   // that of the walk; beyond its axes for a thread by itself
+  int split;   // that of the route; beyond its axes for a thread by itself
   char* work;  // for a line, and for blocks behind that
   C* middle;   // the work array; null when the input serves
 
@@ -49,37 +48,37 @@ struct Worker {
     if (is_shared(k)) me.barrier->wait();
   }
   Range range(int k) const {
-    return k == split ? me.share(walk.axis[k].count, 1) : Range{0, walk.axis[k].count};
+    return k == split ? me.share(route.axis[k].count, 1) : Range{0, route.axis[k].count};
   }
 
   // ---- complex data, and real data on their way to a spectrum ----
 
   template <class In, class Out>
   void forward(int k, In in, Out out) const {
-    const Axis& a = walk.axis[k];
-    if (k == walk.base) {
-      pass(walk.pass[walk.first], in, out, scale, is_shared(k));
+    const Axis& a = route.axis[k];
+    if (k == route.base) {
+      pass(route.pass[route.first], in, out, scale, is_shared(k));
     } else {
       const Range r = range(k);
       for (int64_t i = r.begin; i < r.end; ++i) forward(k - 1, in + i * a.in, out + i * a.out);
     }
-    if (k == walk.first || !a.line) return;
+    if (k == route.first || !a.line) return;
     sync(k);
-    pass(walk.pass[k], out, out, R{1}, is_shared(k));
+    pass(route.pass[k], out, out, R{1}, is_shared(k));
   }
 
   // ---- from a spectrum to real data: the same turned round ----
 
   void backward(int k, C* in, R* out) const {
-    const Axis& a = walk.axis[k];
-    if (k != walk.first && a.line) {
-      C* const to = k == walk.top && middle ? middle : in;
+    const Axis& a = route.axis[k];
+    if (k != route.first && a.line) {
+      C* const to = k == route.top && middle ? middle : in;
       sync(k);  // others may still need what the work array has
-      pass(walk.pass[k], in, to, R{1}, is_shared(k));
+      pass(route.pass[k], in, to, R{1}, is_shared(k));
       sync(k);
       in = to;
     }
-    if (k == walk.base) return pass(walk.pass[walk.first], in, out, scale, is_shared(k));
+    if (k == route.base) return pass(route.pass[route.first], in, out, scale, is_shared(k));
     const Range r = range(k);
     for (int64_t i = r.begin; i < r.end; ++i) backward(k - 1, in + i * a.in, out + i * a.out);
   }
@@ -87,11 +86,11 @@ struct Worker {
   // ---- packed spectra: each transform has its values in `middle` for a while ----
 
   void packed(const Packed<C>& format, R* in, R* out) const {
-    const int last = walk.levels - 1;
-    const bool together = split < walk.levels, packs = !together || me.index == 0;
-    const Range r = together ? Range{0, walk.batch.count} : me.share(walk.batch.count, 1);
+    const int last = route.levels - 1;
+    const bool together = split < route.levels, packs = !together || me.index == 0;
+    const Range r = together ? Range{0, route.batch.count} : me.share(route.batch.count, 1);
     for (int64_t i = r.begin; i < r.end; ++i) {
-      R *const from = in + i * walk.batch.in, *const to = out + i * walk.batch.out;
+      R *const from = in + i * route.batch.in, *const to = out + i * route.batch.out;
       if (dir == Dir::forward)
         forward(last, from, middle);
       else if (packs)
@@ -129,24 +128,22 @@ struct Worker {
         return;
       }
     }
-    const int64_t step = p.way == Pass::rows ? 1 : width;
-    for (int64_t i = r.begin; i < r.end; i += step)
-      block(p, std::min(step, r.end - i), a, in + i * a.in, out + i * a.out, by);
+    for (int64_t i = r.begin; i < r.end; i += p.block)
+      block(p, std::min(p.block, r.end - i), a, in + i * a.in, out + i * a.out, by);
   }
 
   // The dense lines of both sides lie in one place when their elements are alike.
   static size_t block_bytes(const Pass& p, bool is_real) {
-    const int64_t lines = p.way == Pass::rows ? 1 : width;
-    const size_t values = rounded(length_of<C, R>(p.n) * lines * sizeof(C));
-    return is_real ? values + rounded(p.n * lines * sizeof(R)) : rounded(p.n * lines * sizeof(C));
+    const size_t values = rounded((is_real ? p.n / 2 + 1 : p.n) * p.block * sizeof(C));
+    return is_real ? values + rounded(p.n * p.block * sizeof(R)) : values;
   }
   template <class In, class Out>
   void block(const Pass& p, int64_t count, const Axis& a, In in, Out out, R by) const {
     using A = Dense<In>;
     using B = Dense<Out>;
     const int64_t begin = length_of<A, B>(p.n), end = length_of<B, A>(p.n);
-    const int64_t apart = p.way == Pass::rows ? 1 : width;
-    char* const first = work + walk.line_work;
+    const int64_t apart = p.block;
+    char* const first = work + route.line_work;
     char* const second = std::same_as<A, B> ? first : first + rounded(begin * apart * sizeof(A));
     A* const before = reinterpret_cast<A*>(first);
     B* const after = reinterpret_cast<B*>(second);

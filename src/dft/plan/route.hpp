@@ -24,14 +24,15 @@ struct Pass {
   int64_t n, in, out;  // length, and steps along a line
   int depth;
   Axis over[most_axes];  // where the lines begin, the nearest first
-  int shared;            // which of these the threads divide among them,
-  int64_t unit;          // and how many go together
+  int64_t block;         // lines in a dense block
+  int shared;            // which of these axes the threads divide among them,
+  int64_t unit;          // and how many lines go together
 };
 
 // Everything inside an axis is done for one of its indices after the other, then the lines along
 // it. Real data are the first lines of all; backward the last ones, and what is between lies in the
 // input or in a work array.
-struct Walk {
+struct Route {
   int levels;
   Axis axis[most_axes];
   Pass pass[most_axes];
@@ -65,9 +66,12 @@ struct Plan {
   DftConfig config;
   int32_t threads;
   Lines lines;
-  Walk walk[2];    // forward, backward
+  Route route[2];  // forward, backward
   DftNode* nodes;  // of the dimensions behind the first
 };
+
+// How many lines of n elements, of so many bytes each, a dense block takes.
+int64_t lines_of_block(int64_t n, int64_t element);
 
 // Whether the settings fit together, and there is a way for them.
 Status check(const DftConfig& config);
@@ -79,6 +83,6 @@ struct Steps {
 Steps steps_of(const DftConfig& config, const DftDimension& dimension);
 
 // The way with the settings of a plan, but for another placement or number of threads.
-Walk lay_out(const DftConfig& config, const Lines& lines, Dir dir, bool in_place, int32_t threads);
+Route lay_out(const DftConfig& config, const Lines& lines, Dir dir, bool in_place, int32_t threads);
 
 }  // namespace qel::dft

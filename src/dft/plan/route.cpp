@@ -1,4 +1,4 @@
-#include "dft/plan/walk.hpp"
+#include "dft/plan/route.hpp"
 
 #include <algorithm>
 #include <cstdlib>
@@ -92,8 +92,9 @@ void choose_way(const DftConfig& c, bool is_nearest, Pass& p) {
   p.way = is_nearest && (is_dense || !is_adjacent) ? Pass::rows
           : is_adjacent && !is_separate            ? Pass::columns
                                                    : Pass::blocks;
-  p.unit =
-      p.way == Pass::rows || p.shared > 0 ? 1 : together / (c.precision == DFT_SINGLE ? 8 : 16);
+  const int64_t element = (c.precision == DFT_SINGLE ? 4 : 8) * (is_separate ? 1 : 2);
+  p.unit = p.way == Pass::rows || p.shared > 0 ? 1 : together / element;
+  p.block = p.way == Pass::rows ? 1 : lines_of_block(p.n, element);
 }
 
 // Dense steps in the given order; returns the number of elements.
@@ -103,7 +104,7 @@ int64_t make_dense(Axis* begin, Axis* end, int64_t Axis::*step) {
   return elements;
 }
 
-void put_axes(const DftConfig& c, const Lines& lines, const Sides& sides, Walk& w) {
+void put_axes(const DftConfig& c, const Lines& lines, const Sides& sides, Route& w) {
   const bool real = is_real(c);
   for (int k = 0; k < c.rank; ++k) {
     const DftDimension& d = c.dims[k];
@@ -118,7 +119,7 @@ void put_axes(const DftConfig& c, const Lines& lines, const Sides& sides, Walk& 
 }
 
 // The nearest axes go inside; only a real line has to be the first.
-void sort_axes(const DftConfig& c, const Lines& lines, Walk& w) {
+void sort_axes(const DftConfig& c, const Lines& lines, Route& w) {
   Axis* const end = w.axis + w.levels;
   std::stable_sort(w.axis, end, [](const Axis& a, const Axis& b) {
     return std::pair(std::abs(a.out), std::abs(a.in)) < std::pair(std::abs(b.out), std::abs(b.in));
@@ -133,7 +134,7 @@ void sort_axes(const DftConfig& c, const Lines& lines, Walk& w) {
   w.base = w.first == 0 && w.levels > 1 ? 1 : w.first;
 }
 
-void make_passes(const DftConfig& c, bool is_backward, bool is_input_free, Walk& w) {
+void make_passes(const DftConfig& c, bool is_backward, bool is_input_free, Route& w) {
   constexpr Side across = {&Axis::in, &Axis::out}, input = {&Axis::in, &Axis::in},
                  output = {&Axis::out, &Axis::out};
   Axis* const axis = w.axis;
@@ -163,7 +164,7 @@ void make_passes(const DftConfig& c, bool is_backward, bool is_input_free, Walk&
 }
 
 // From the outermost axis on, the first with work for each thread.
-void share(int32_t threads, Walk& w) {
+void share(int32_t threads, Route& w) {
   if (w.is_packed && w.batch.count >= threads) {
     w.threads = threads;
     w.split = w.levels;
@@ -184,6 +185,12 @@ void share(int32_t threads, Walk& w) {
 }
 
 }  // namespace
+
+// Many short lines share the cost of a call, as far as they fit into the first cache.
+int64_t lines_of_block(int64_t n, int64_t element) {
+  const int64_t few = together / element;
+  return std::clamp<int64_t>(16384 / (n * element), few, 64) / few * few;
+}
 
 Status check(const DftConfig& c) {
   const auto is = [](uint32_t code, uint32_t a, uint32_t b) { return code == a || code == b; };
@@ -215,10 +222,10 @@ Steps steps_of(const DftConfig& c, const DftDimension& d) {
   return {g.first, c.placement == DFT_IN_PLACE && !has_half_spectrum(c) ? g.first : g.second};
 }
 
-Walk lay_out(const DftConfig& c, const Lines& lines, Dir dir, bool in_place, int32_t threads) {
+Route lay_out(const DftConfig& c, const Lines& lines, Dir dir, bool in_place, int32_t threads) {
   const bool backward = dir == Dir::backward, packed = is_packed(c);
   const Sides sides(c, dir, in_place);
-  Walk w = {};
+  Route w = {};
   const Steps offsets = sides(given_offsets(c));
   w.in_offset = offsets.in, w.out_offset = offsets.out;
   put_axes(c, lines, sides, w);
