@@ -19,3 +19,13 @@
 #define QEL_CSRSYMMVS(T, Int)                                                             \
   const Int *diagonal_last, const Int *m, const T *val, const Int *indx, const Int *pntr, \
       const T *x, T *y, const void *, const Int *base
+
+// C := beta * C + alpha * op(A) * B, for a range of columns or of rows, or for all.
+#define QEL_CSR_MMOUT_PAR(T, Int)                                                              \
+  const Int *first, const Int *last, const Int *m, const Int *n, const Int *k, const T *alpha, \
+      const T *val, const Int *indx, const Int *pntrb, const Int *pntre, const T *b,           \
+      const Int *ldb, T *c, const Int *ldc, const T *beta
+#define QEL_CSR_MMOUT_SEQ(T, Int)                                                                 \
+  const Int *m, const Int *n, const Int * /* k */, const T *alpha, const T *val, const Int *indx, \
+      const Int *pntrb, const Int *pntre, const T *b, const Int *ldb, T *c, const Int *ldc,       \
+      const T *beta
