@@ -79,8 +79,7 @@ constexpr RowOrder general_row_order(bool special) {
 
 // sums += factor * x(column)
 template <RowOrder order, bool fused, int count, class T, class X>
-[[gnu::always_inline]] inline void add_entry(typename X::Part (&sums)[count], X x, int64_t column,
-                                             T factor) {
+inline void add_entry(typename X::Part (&sums)[count], X x, int64_t column, T factor) {
   using Part = typename X::Part;
   const Part weight = splat<Part>(factor);
 #pragma GCC unroll 8
@@ -137,6 +136,24 @@ template <RowOrder order, int count, class T, class Int, class X, class Y>
   }
 }
 
+enum class Start { zero, scaled, old };
+
+// y := start + sum of factor[i] * x(column[i])
+template <RowOrder order, int count, class T, class Int, class X>
+inline void add_weighted(int64_t entries, const Int* column, const T* factor, Start start, T beta,
+                         X x, T* y) {
+  using Part = typename X::Part;
+  Part sums[count];
+#pragma GCC unroll 8
+  for (int p = 0; p < count; ++p) {
+    sums[p] = start == Start::zero ? Part{} : load<Part>(y + p * lanes<Part>);
+    if (start == Start::scaled) sums[p] = scaled(sums[p], splat<Part>(beta));
+  }
+  for (int64_t i = 0; i < entries; ++i) add_entry<order, true>(sums, x, column[i], factor[i]);
+#pragma GCC unroll 8
+  for (int p = 0; p < count; ++p) store(y + p * lanes<Part>, sums[p]);
+}
+
 // The same for complex matrices and several columns. There alpha * value costs as much as two
 // terms: it is formed once for all columns and waits in a buffer. A longer row goes in pieces.
 template <RowOrder order, class T, class Int>
@@ -146,10 +163,10 @@ template <RowOrder order, class T, class Int>
   using V = Vec<T>;
   constexpr int64_t most = 256;
   T factor[most];
-  const bool overwrite = is_zero(beta);
   for (int64_t r = rows.begin; r < rows.end; ++r) {
     Row<T, Int> row = a[r];
-    for (bool first = true; first || row.count > 0; first = false) {
+    Start start = is_zero(beta) ? Start::zero : Start::scaled;
+    do {
       const int64_t entries = std::min(row.count, most);
       for (int64_t i = 0; i < entries; i += V::lanes) {
         const T* const from = row.value + i;
@@ -157,25 +174,14 @@ template <RowOrder order, class T, class Int>
         const V value = left < V::lanes ? load_repeated<V>(from, left) : load<V>(from);
         store(factor + i, scaled(conjugated ? conj(value) : value, splat<V>(alpha)));
       }
-      for_panels<false, 8>({r, r + 1}, columns, b, ldb, c, ldc,
-                           [&]<int count, class X, class Y>(Range, X x, Y y) {
-                             using Part = typename X::Part;
-                             fetch_row_ahead<count>(a, r, rows.end, x);
-                             Part sums[count] = {};
-                             if (!(first && overwrite))
-#pragma GCC unroll 8
-                               for (int p = 0; p < count; ++p) sums[p] = load<Part>(y.at(r, p));
-                             if (first && !overwrite)
-#pragma GCC unroll 8
-                               for (int p = 0; p < count; ++p)
-                                 sums[p] = scaled(sums[p], splat<Part>(beta));
-                             for (int64_t i = 0; i < entries; ++i)
-                               add_entry<order, true>(sums, x, row.column[i], factor[i]);
-#pragma GCC unroll 8
-                             for (int p = 0; p < count; ++p) store(y.at(r, p), sums[p]);
-                           });
+      for_panels<false, 8>(
+          {r, r + 1}, columns, b, ldb, c, ldc, [&]<int count>(Range, auto x, auto y) {
+            fetch_row_ahead<count>(a, r, rows.end, x);
+            add_weighted<order, count>(entries, row.column, factor, start, beta, x, y.at(r, 0));
+          });
+      start = Start::old;
       row = {row.value + most, row.column + most, row.count - most};
-    }
+    } while (row.count > 0);
   }
 }
 

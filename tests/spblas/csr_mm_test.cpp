@@ -68,10 +68,7 @@ void for_all_products(Check check) {
   const auto in_precision = [&]<class T>(T) {
     for (const auto& letters : product_letters<T>())
       for (int base : {0, 1})
-        for (bool by_columns : {false, true}) {
-          const Product<T, Int> product{letters, base, by_columns};
-          if (product.shape() == 'g' || product.transposed()) check(product);
-        }
+        for (bool by_columns : {false, true}) check(Product<T, Int>{letters, base, by_columns});
   };
   in_precision(float{}), in_precision(double{});
   in_precision(ComplexFloat{}), in_precision(ComplexDouble{});
