@@ -48,3 +48,17 @@
 #define QEL_DIA_SMOUT_PAR(T, Int)                                                             \
   const Int *from, const Int *to, const Int *m, const T *val, const Int *ld, const Int *dist, \
       const Int * /* ndiag */, T *y, const Int *ldy, const Int *first, const Int *last
+
+// x := inverse of op(A) * x in place, for one vector. Diagonal matrices take alpha, too.
+#define QEL_CSR_SVOUT_SEQ(T, Int)                                                                \
+  const Int *m, const void *, const T *val, const Int *indx, const Int *pntrb, const Int *pntre, \
+      T *x
+#define QEL_CSR_DIAGONAL_SVOUT_SEQ(T, Int)                                                         \
+  const Int *m, const T *alpha, const T *val, const Int *indx, const Int *pntrb, const Int *pntre, \
+      T *x
+// The same for the columns first to last. `shift` is taken from columns that count from 0, and
+// added to those that count from 1.
+#define QEL_CSR_SMOUT_PAR(T, Int)                                                              \
+  const Int *first, const Int *last, const Int *m, const Int * /* n */, const T *alpha,        \
+      const T *val, const Int *indx, const Int *pntrb, const Int *pntre, T *c, const Int *ldc, \
+      const Int *shift

@@ -46,17 +46,6 @@ template <class T, class Int, bool conjugated>
   }
 }
 
-template <class T, class Int>
-constexpr SumPlan whole_row_sum() {
-  constexpr bool wide = sizeof(Int) == 8;
-  if (std::same_as<T, float>)
-    return wide ? plan({2, 8, 32, fused}, {1, 8, 8, fused})
-                : plan({4, 8, 32, fused}, {1, 8, 8, separate});
-  if (std::same_as<T, double>) return wide ? plan({2, 4, 16, fused}) : plan({2, 4, 32, fused});
-  if (std::same_as<T, ComplexFloat>) return plan({2, 4, 16, separate});
-  return wide ? plan({2, 2, 8, separate}) : plan({1, 2, 8, separate});
-}
-
 // Each row in two passes: its sum in vectors, then the mirrors.
 template <class T, class Int, bool conjugated, SumPlan order>
 [[gnu::noinline, gnu::noclone]] void by_whole_rows(Int first, Int last, T alpha,

@@ -134,6 +134,18 @@ inline T row_sum(const Row<T, Int>& row, const T* x, Counted counted = {}, T sta
   });
 }
 
+// The order of sums over whole rows in symmetric products and in solves.
+template <class T, class Int>
+constexpr SumPlan whole_row_sum() {
+  constexpr bool wide = sizeof(Int) == 8;
+  if (std::same_as<T, float>)
+    return wide ? plan({2, 8, 32, fused}, {1, 8, 8, fused})
+                : plan({4, 8, 32, fused}, {1, 8, 8, separate});
+  if (std::same_as<T, double>) return wide ? plan({2, 4, 16, fused}) : plan({2, 4, 32, fused});
+  if (std::same_as<T, ComplexFloat>) return plan({2, 4, 16, separate});
+  return wide ? plan({2, 2, 8, separate}) : plan({1, 2, 8, separate});
+}
+
 // What a kernel does to y before it adds at any column.
 template <class T>
 [[gnu::noinline]] void scale_result(int64_t k, T beta, T* y) {

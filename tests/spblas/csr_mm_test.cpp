@@ -79,7 +79,6 @@ void for_all_products(Check check) {
 template <class T>
 std::vector<Entry<T>> random_entries(const KernelName& kernel, int64_t m, int64_t k,
                                      Random& random) {
-  constexpr int64_t far = 1 << 30;
   std::vector<Entry<T>> entries;
   for (int64_t r = 0; r < m; ++r)
     for (int64_t i = r * 7 % 20; i > 0; --i) {
@@ -87,7 +86,7 @@ std::vector<Entry<T>> random_entries(const KernelName& kernel, int64_t m, int64_
       if (kernel.counts(r, c))
         entries.push_back({r, c, random.value<T>()});
       else
-        entries.push_back({r, c == r ? c : c < r ? -far : far, poison<T>()});
+        entries.push_back({r, far(r, c), poison<T>()});
     }
   return entries;
 }

@@ -15,23 +15,25 @@ namespace {
 // One call: the letters name the kernel and say what it must do.
 template <class T, class Int>
 struct Product : KernelName {
-  bool by_rows() const { return shape() == 'g' && !transposed(); }
+  bool by_rows() const { return is_one_of("gt") && !transposed(); }
+  bool takes_all() const { return shape() == 'd' || (shape() == 't' && transposed()); }
   bool from_first() const { return letters == "nsun"; }  // x and y begin with the first row
   std::string name() const {
-    return export_name<T, Int>("csr", shape() == 'd' ? "mvout_seq" : "mvout_par");
+    return export_name<T, Int>("csr", takes_all() ? "mvout_seq" : "mvout_par");
   }
 
   void operator()(Int first, Int last, T alpha, const Stored<T, Int>& a, const T* x, T* y, T beta,
                   Int k) const {
     const Int m = a.begin.size();
-    if (shape() == 'd') {
+    if (takes_all()) {
       if (const auto f = find<void(QEL_CSR_MVOUT_SEQ(T, Int))>(name()))
         f(&m, &k, &alpha, a.val.data(), a.indx.data(), a.begin.data(), a.end.data(), x, y, &beta);
     } else if (const auto f = find<void(QEL_CSR_MVOUT_PAR(T, Int))>(name())) {
       const Int skipped = from_first() ? first - 1 : 0;
+      const bool sized = shape() != 't';  // the others take null
       k -= skipped;
-      f(&first, &last, &m, &k, &alpha, a.val.data(), a.indx.data(), a.begin.data(), a.end.data(),
-        x + skipped, y + skipped, &beta);
+      f(&first, &last, sized ? &m : nullptr, sized ? &k : nullptr, &alpha, a.val.data(),
+        a.indx.data(), a.begin.data(), a.end.data(), x + skipped, y + skipped, &beta);
     }
   }
 };
@@ -44,8 +46,7 @@ TYPED_TEST_SUITE(CsrProduct, Widths);
 template <class T, class Int, class Check>
 void for_all_products(Check check) {
   for (const auto& letters : product_letters<T>())
-    if (letters[1] != 't')
-      for (int base : {0, 1}) check(Product<T, Int>{letters, base});
+    for (int base : {0, 1}) check(Product<T, Int>{letters, base});
 }
 template <class Int, class Check>
 void for_all_precisions(Check check) {
@@ -69,7 +70,10 @@ TYPED_TEST(CsrProduct, is_that_of_the_matrix_the_name_describes) {
         for (int64_t r = 0; r < n; ++r)
           for (int64_t i = r * 31 % 71; i > 0; --i) {
             const int64_t c = random.integer(0, n - 1);
-            entries.push_back({r, c, product.counts(r, c) ? random.value<T>() : poison<T>()});
+            if (product.counts(r, c))
+              entries.push_back({r, c, random.value<T>()});
+            else  // only triangular matrices may have columns that do not exist
+              entries.push_back({r, product.shape() == 't' ? far(r, c) : c, poison<T>()});
           }
         const Stored<T, Int> a(n, product.base, origin, entries, gap);
 
@@ -86,7 +90,7 @@ TYPED_TEST(CsrProduct, is_that_of_the_matrix_the_name_describes) {
 
         // Ranges of rows share y or add up in vectors of their own, as the kernel allows.
         Array<T> got = y;
-        const int parts = product.shape() == 'd' ? 1 : ranges;
+        const int parts = product.takes_all() ? 1 : ranges;
         for (int part = 0; part < parts; ++part) {
           const Int first = n * part / parts + 1, last = n * (part + 1) / parts;
           if (product.by_rows() || part == 0) {
@@ -124,7 +128,7 @@ TYPED_TEST(CsrProduct, takes_beta_by_its_rule) {
       product(1, 3, T{1}, a, x.data(), y.data(), nan, 3);
       for (const T& element : y) EXPECT_FALSE(element == element) << product.name();
 
-      if (product.shape() == 'd') return;
+      if (product.takes_all()) return;
       Array<T> scaled(3, T{1});
       product(1, 0, T{1}, a, x.data(), scaled.data(), T{3}, 2);
       const T expected = product.by_rows() ? T{1} : T{3};

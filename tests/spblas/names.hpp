@@ -71,6 +71,12 @@ struct KernelName {
   }
 };
 
+// The column of an entry that is not part of the matrix: far outside, on its side of the diagonal.
+inline int64_t far(int64_t row, int64_t column) {
+  constexpr int64_t away = 1 << 30;
+  return column == row ? column : column < row ? -away : away;
+}
+
 // The letters of all products.
 template <class T>
 std::vector<std::string> product_letters() {
@@ -82,6 +88,16 @@ std::vector<std::string> product_letters() {
   }
   for (const auto& kind : triangles)
     for (const char* triangle : {"ln", "lu", "un", "uu"}) all.push_back(kind + triangle);
+  return all;
+}
+
+// The letters of all solves.
+template <class T>
+std::vector<std::string> solve_letters() {
+  std::vector<std::string> all{"nd_n"};
+  if (Complex<T>) all.push_back("cd_n");
+  for (const auto& letters : product_letters<T>())
+    if (letters[1] == 't') all.push_back(letters);
   return all;
 }
 
