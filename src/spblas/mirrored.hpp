@@ -92,7 +92,7 @@ template <SumPlan order, int count, class T, class Int, class X, class Y>
     add.template operator()<false>(whole, row.count, 1);
 #pragma GCC unroll 8
     for (int p = 0; p < count; ++p) {
-      if (unit) sum[p] = add_scaled_part(sum[p], load<Part>(x.at(own, p)), factor);
+      if (unit) sum[p] = add_scaled(sum[p], load<Part>(x.at(own, p)), factor);
       store(y.at(r, p), sum[p]);
     }
   }
@@ -157,7 +157,7 @@ template <int count, class T, class Int, class X, class Y>
 #pragma GCC unroll 8
       for (int p = 0; p < count; ++p) {
         T* const target = y.at(column, p);
-        store(target, add_scaled_part(load<Part>(target), element[p], factor));
+        store(target, add_scaled(load<Part>(target), element[p], factor));
       }
     }
   }
@@ -206,7 +206,7 @@ template <bool value_leads, int count, class T, class Int, class X, class Y>
 #pragma GCC unroll 8
     for (int p = 0; p < count; ++p) {
       if (mirror.unit && mirror.unit_last) sums[p] = sums[p] + load<Part>(x.at(own, p));
-      store(y.at(own, p), add_scaled_part(load<Part>(y.at(own, p)), sums[p], splat<Part>(alpha)));
+      store(y.at(own, p), add_scaled(load<Part>(y.at(own, p)), sums[p], splat<Part>(alpha)));
     }
   }
 }

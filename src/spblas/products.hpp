@@ -34,16 +34,6 @@ inline void for_counted(const Row<T, Int>& row, bool conjugated, const Counted& 
   });
 }
 
-// add_scaled() for a part of a panel.
-template <class V>
-inline V add_scaled_part(V sum, V element, V factor) {
-  if constexpr (lanes<V> == 1)
-    return add_scaled(sum, element, factor);
-  else
-    return std::same_as<Real<typename V::Element>, float> ? add_product<true>(sum, factor, element)
-                                                          : add_product<true>(sum, element, factor);
-}
-
 // A wide row of x costs a miss when it is new. In a matrix with ascending columns that is the row
 // of the last entry, so it is fetched a few rows of the matrix ahead.
 template <int count, class T, class Int, class Panel>
@@ -235,8 +225,8 @@ inline void add_multiples(const Row<T, Int>& row, bool conjugated,
     for (int p = 0; p < count; ++p) {
       T* const target = y.at(column, p);
       const Part old = load<Part>(target);
-      store(target, other_leads ? add_scaled_part(old, factor[p], element)
-                                : add_scaled_part(old, element, factor[p]));
+      store(target, other_leads ? add_scaled(old, factor[p], element)
+                                : add_scaled(old, element, factor[p]));
     }
   });
 }
@@ -279,7 +269,7 @@ template <int count, class T, class Int, class X, class Y, class Shape>
       for (int p = 0; p < count; ++p) {
         const Part old = load<Part>(y.at(own, p));
         store(y.at(own, p), order.fused_unit
-                                ? add_scaled_part(old, load<Part>(x.at(r, p)), splat<Part>(alpha))
+                                ? add_scaled(old, load<Part>(x.at(r, p)), splat<Part>(alpha))
                                 : old + factor[p]);
       }
   }

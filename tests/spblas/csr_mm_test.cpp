@@ -4,7 +4,7 @@
 #include <array>
 
 #include "kernel_api/spblas.hpp"
-#include "tests/spblas/names.hpp"
+#include "tests/spblas/classic.hpp"
 #include "tests/support/wide.hpp"
 
 namespace qel::test {
@@ -59,19 +59,16 @@ struct Product : KernelName {
 
 template <class Width>
 class CsrProducts : public testing::Test {};
-using Widths = testing::Types<int64_t, int32_t>;
 TYPED_TEST_SUITE(CsrProducts, Widths);
 
 // check(Product) for all names
 template <class Int, class Check>
 void for_all_products(Check check) {
-  const auto in_precision = [&]<class T>(T) {
+  for_all_precisions([&]<class T>(T) {
     for (const auto& letters : product_letters<T>())
       for (int base : {0, 1})
         for (bool by_columns : {false, true}) check(Product<T, Int>{letters, base, by_columns});
-  };
-  in_precision(float{}), in_precision(double{});
-  in_precision(ComplexFloat{}), in_precision(ComplexDouble{});
+  });
 }
 
 // Rows of 0 to 19 entries in no order, some columns twice. What is not part of the matrix is NaN,

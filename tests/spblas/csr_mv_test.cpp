@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "kernel_api/spblas.hpp"
-#include "tests/spblas/names.hpp"
+#include "tests/spblas/classic.hpp"
 #include "tests/support/wide.hpp"
 
 namespace qel::test {
@@ -40,7 +40,6 @@ struct Product : KernelName {
 
 template <class Width>
 class CsrProduct : public testing::Test {};
-using Widths = testing::Types<int64_t, int32_t>;
 TYPED_TEST_SUITE(CsrProduct, Widths);
 
 template <class T, class Int, class Check>
@@ -48,18 +47,10 @@ void for_all_products(Check check) {
   for (const auto& letters : product_letters<T>())
     for (int base : {0, 1}) check(Product<T, Int>{letters, base});
 }
-template <class Int, class Check>
-void for_all_precisions(Check check) {
-  check(float{});
-  check(double{});
-  check(ComplexFloat{});
-  check(ComplexDouble{});
-}
-
 // Rows of 0 to 70 entries in no order, some columns twice, and NaN for what is not in the matrix.
 TYPED_TEST(CsrProduct, is_that_of_the_matrix_the_name_describes) {
   using Int = TypeParam;
-  for_all_precisions<Int>([]<class T>(T) {
+  for_all_precisions([]<class T>(T) {
     Random random;
     constexpr int64_t n = 75;
     Array<T> x(n, random), y(n, random);
@@ -113,7 +104,7 @@ TYPED_TEST(CsrProduct, is_that_of_the_matrix_the_name_describes) {
 // range still scales where a kernel adds at any column, and k bounds the scaling.
 TYPED_TEST(CsrProduct, takes_beta_by_its_rule) {
   using Int = TypeParam;
-  for_all_precisions<Int>([]<class T>(T) {
+  for_all_precisions([]<class T>(T) {
     const Array<T> x(3, T{1});
     for_all_products<T, Int>([&](const Product<T, Int>& product) {
       const Stored<T, Int> a(3, product.base, 0, {{0, 0, T{2}}, {1, 1, T{2}}, {2, 2, T{2}}}, 0);

@@ -2,7 +2,7 @@
 // gives the right-hand side.
 
 #include "kernel_api/spblas.hpp"
-#include "tests/spblas/names.hpp"
+#include "tests/spblas/classic.hpp"
 #include "tests/support/wide.hpp"
 
 namespace qel::test {
@@ -36,17 +36,14 @@ struct Solve : KernelName {
 
 template <class Width>
 class CsrSolve : public testing::Test {};
-using Widths = testing::Types<int64_t, int32_t>;
 TYPED_TEST_SUITE(CsrSolve, Widths);
 
 template <class Int, class Check>
 void for_all_solves(Check check) {
-  const auto in_precision = [&]<class T>(T) {
+  for_all_precisions([&]<class T>(T) {
     for (const auto& letters : solve_letters<T>())
       for (int base : {0, 1}) check(Solve<T, Int>{letters, base});
-  };
-  in_precision(float{}), in_precision(double{});
-  in_precision(ComplexFloat{}), in_precision(ComplexDouble{});
+  });
 }
 
 // Ascending rows of 1 to 75 entries in both triangles, with NaN for what is not in the matrix. The
