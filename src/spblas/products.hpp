@@ -102,7 +102,10 @@ template <RowOrder order, int count, class T, class Int, class X, class Y>
     for (; i + V::lanes <= row.count; i += V::lanes) {
       const V factors = weighted(load<V>(row.value + i));
       if constexpr (Complex<T>) {  // the products in lanes, too
-        const V elements = gather<V>(x.first, row.column + i, x.ld);
+        T picked[V::lanes];
+#pragma GCC unroll 4
+        for (int k = 0; k < V::lanes; ++k) picked[k] = *x.at(row.column[i + k], 0);
+        const V elements = load<V>(picked);
         const V products = order.x_leads ? mul(elements, factors) : mul(factors, elements);
 #pragma GCC unroll 4
         for (int k = 0; k < V::lanes; ++k) sums[0] = sums[0] + products[k];
@@ -197,7 +200,6 @@ template <bool conjugated, int count, class T, class Int>
     T sums[count] = {};
     lane_sums<general_sum<T, Int>(conjugated)>(row.count, sums, [&]<class V>(int64_t i, int p) {
       const V value = load<V>(row.value + i), other = gather<V>(x.at(0, p), row.column + i);
-      if (p == 0 && lanes<V> != 1) fetch_ahead(row, i);
       if constexpr (conjugated) return Factors<V>{other, conj(value)};
       if constexpr (lanes<V> == 1) return Factors<V>{other, value};
       return Factors<V>{value, other};
