@@ -269,10 +269,10 @@ template <SumPlan order, Columns columns, bool conjugated, int count, class T, c
 // y(column) += value * factor for n entries of a row, from either end. In `c` the value leads in
 // fours, else the factor; in `z` always the value.
 template <bool fours, int count, class T, class Int, class Panel>
-[[gnu::always_inline]] inline void add_multiples(const T* value, const Int* column, int64_t n,
-                                                 bool from_end, bool conjugated,
-                                                 const typename Panel::Part (&factor)[count],
-                                                 Panel y) {
+[[gnu::always_inline]] inline void update_rows(const T* value, const Int* column, int64_t n,
+                                               bool from_end, bool conjugated,
+                                               const typename Panel::Part (&factor)[count],
+                                               Panel y) {
   using Part = typename Panel::Part;
   constexpr bool value_leads = fours || std::same_as<Real<T>, double>;
   const int64_t step = from_end ? -1 : 1;
@@ -327,14 +327,14 @@ template <int count, class T, class Int, class Panel>
     if constexpr (std::same_as<T, ComplexFloat>) {
       if (fours.on) {
         const int64_t whole = beside.count & ~3, from = fours.from_end ? beside.count - whole : 0;
-        add_multiples<true>(beside.value + from, beside.column + from, whole, !t.upper,
-                            t.conjugated, factor, x);
+        update_rows<true>(beside.value + from, beside.column + from, whole, !t.upper, t.conjugated,
+                          factor, x);
         beside.count -= whole;
         if (!fours.from_end) beside.value += whole, beside.column += whole;
       }
     }
-    add_multiples<false>(beside.value, beside.column, beside.count, !t.upper, t.conjugated, factor,
-                         x);
+    update_rows<false>(beside.value, beside.column, beside.count, !t.upper, t.conjugated, factor,
+                       x);
   }
 }
 

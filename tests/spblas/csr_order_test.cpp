@@ -91,6 +91,36 @@ template <class Width>
 class CsrOrders : public testing::Test {};
 TYPED_TEST_SUITE(CsrOrders, Widths);
 
+// Entry by entry onto beta * c, also in rows that are longer than any buffer.
+TYPED_TEST(CsrOrders, of_general_products_by_rows_follow_the_entries) {
+  using Int = TypeParam;
+  for_all_precisions([]<class T>(T) {
+    Random random;
+    const T alpha = random.value<T>(), beta = random.value<T>();
+    for (const int64_t length : {0, 1, 2, 5, 19, 256, 600})
+      for (const Int n : {1, 4, 5, 16, 17}) {
+        std::vector<Entry<T>> entries;
+        for (int64_t i = 0; i < length; ++i)
+          entries.push_back({2, random.integer(0, m - 1), random.value<T>()});
+        const Stored<T, Int> a(m, 1, 0, entries, 0);
+        Operands<T, Int> dense({"ng__", 1, false}, random, n);
+        const auto old = dense.c;
+        dense.multiply(a, alpha, beta);
+        const RowOrder order = general_row_order<T, Int>(is_special<T>(n));
+        for (int64_t j = 0; j < n; ++j) {
+          T want = scaled(old[dense.at(2, j)], beta);
+          for (int64_t i = 0; i < length; ++i) {
+            const T x = dense.b[dense.at(entries[i].column, j)], value = scaled(a.val[i], alpha);
+            const bool last = i + 1 == length && i % 2 == 0;
+            const bool fused = last || (i % 2 == 0 ? order.first : order.second);
+            want = order.x_leads ? joined(want, x, value, fused) : joined(want, value, x, fused);
+          }
+          ASSERT_TRUE(dense.c[dense.at(2, j)] == want) << length << ' ' << n << ' ' << j;
+        }
+      }
+  });
+}
+
 TYPED_TEST(CsrOrders, of_triangular_products_follow_their_plan) {
   using Int = TypeParam;
   for_all_precisions([]<class T>(T) {
