@@ -48,7 +48,7 @@ struct Anywhere {  // in memory
 // memcpy would move a vector of integers in halves, through the stack.
 template <class V, class T>
 inline V load(const T* p) {
-  if constexpr (lanes<V> > 1 && std::integral<T>) {
+  if constexpr (lanes < V >> 1 && std::integral<T>) {
     return {*reinterpret_cast<const typename detail::Anywhere<V>::type*>(p)};
   } else {
     V x;
@@ -58,7 +58,7 @@ inline V load(const T* p) {
 }
 template <class V, class T>
 inline void store(T* p, V x) {
-  if constexpr (lanes<V> > 1 && std::integral<T>)
+  if constexpr (lanes < V >> 1 && std::integral<T>)
     *reinterpret_cast<typename detail::Anywhere<V>::type*>(p) = x.v;
   else
     __builtin_memcpy(p, &x, sizeof x);
@@ -123,6 +123,12 @@ inline V load_partial(const T* p, int64_t count) {
     return {(typename V::Native)_mm_maskload_ps(q, (__m128i)mask)};
   if constexpr (sizeof(V) == 16 && sizeof(R) == 8)
     return {(typename V::Native)_mm_maskload_pd(q, (__m128i)mask)};
+}
+
+// The same where the whole register is likely, or known at compile time.
+template <class V, class T>
+[[gnu::always_inline]] inline V load_count(const T* p, int64_t count) {
+  return count >= V::lanes ? load<V>(p) : load_partial<V>(p, count);
 }
 
 // As load_partial with copies of the first element in the idle lanes: a zero there could meet an
@@ -231,6 +237,25 @@ inline Vec<T, N> fmaddsub(Vec<T, N> a, Vec<T, N> b, Vec<T, N> c) {
   } else {
     for (int i = 0; i < V::reals; ++i) c.v[i] = fma(a.v[i], b.v[i], i % 2 ? c.v[i] : -c.v[i]);
     return c;
+  }
+}
+
+// a - b in the real parts of complex elements, a + b in the imaginary parts.
+template <Complex T, int N>
+inline Vec<T, N> add_alternately(Vec<T, N> a, Vec<T, N> b) {
+  using V = Vec<T, N>;
+  using Native = typename V::Native;
+  if constexpr (sizeof(V) == 32 && sizeof(Real<T>) == 4) {
+    return {(Native)_mm256_addsub_ps(a.v, b.v)};
+  } else if constexpr (sizeof(V) == 32) {
+    return {(Native)_mm256_addsub_pd(a.v, b.v)};
+  } else if constexpr (sizeof(V) == 16 && sizeof(Real<T>) == 4) {
+    return {(Native)_mm_addsub_ps(a.v, b.v)};
+  } else if constexpr (sizeof(V) == 16) {
+    return {(Native)_mm_addsub_pd(a.v, b.v)};
+  } else {
+    for (int i = 0; i < V::reals; ++i) a.v[i] += i % 2 ? b.v[i] : -b.v[i];
+    return a;
   }
 }
 
