@@ -336,7 +336,10 @@ template <Term term, bool lines_are_columns, int lines, int regs, class V, class
 #pragma GCC unroll 4
     for (int l = 0; l < lines; ++l)
 #pragma GCC unroll 4
-      for (int g = 0; g < regs; ++g) y[l][g] = add_scaled(y[l][g], total[l][g], alpha);
+      for (int g = 0; g < regs; ++g) {
+        const V sum = add_scaled(y[l][g], total[l][g], alpha);
+        y[l][g] = sum;  // the result itself, assigned at once, crashes GCC 12
+      }
   } else {
     const auto add = [&](int64_t k, const V(&column)[regs]) __attribute__((always_inline)) {
 #pragma GCC unroll 4
