@@ -1,123 +1,11 @@
 // The kernels behind sparse products, every one by its name. Elements are small integers, so every
 // result is exact.
 
-#include <algorithm>
-
 #include "kernel_api/sparse_products.hpp"
-#include "tests/spblas/names.hpp"
+#include "tests/sparse/blocks.hpp"
 
 namespace qel::test {
 namespace {
-
-template <class T>
-struct Dense {
-  int64_t rows, columns;
-  std::vector<T> elements = std::vector<T>(rows * columns);
-  T& operator()(int64_t i, int64_t j) { return elements[i * columns + j]; }
-  const T& operator()(int64_t i, int64_t j) const { return elements[i * columns + j]; }
-};
-template <class T>
-Dense<T> operator*(const Dense<T>& a, const Dense<T>& b) {
-  Dense<T> c{a.rows, b.columns};
-  for (int64_t i = 0; i < a.rows; ++i)
-    for (int64_t k = 0; k < a.columns; ++k)
-      for (int64_t j = 0; j < b.columns; ++j) c(i, j) = c(i, j) + mul(a(i, k), b(k, j));
-  return c;
-}
-template <class T>
-Dense<T> turned(const Dense<T>& a) {
-  Dense<T> t{a.columns, a.rows};
-  for (int64_t i = 0; i < a.rows; ++i)
-    for (int64_t j = 0; j < a.columns; ++j) t(j, i) = a(i, j);
-  return t;
-}
-
-// Compressed rows of blocks that follow each other, as a result has them.
-template <class T, class Int>
-struct Rows {
-  Int rows, columns, size, base;
-  bool by_columns;
-  Array<Int> start, column{0};
-  Array<T> value{0};
-
-  int64_t offset(int64_t i, int64_t j) const { return by_columns ? j * size + i : i * size + j; }
-  Dense<T> dense() const {
-    Dense<T> all{int64_t{rows} * size, int64_t{columns} * size};
-    for (int64_t r = 0; r < rows; ++r)
-      for (int64_t p = start[r] - base; p < start[r + 1] - base; ++p)
-        for (int64_t i = 0; i < size; ++i)
-          for (int64_t j = 0; j < size; ++j) {
-            T& element = all(r * size + i, (column[p] - base) * size + j);
-            element = element + value[p * size * size + offset(i, j)];
-          }
-    return all;
-  }
-  // With room for the entries that `start` counts.
-  void make_room() {
-    add_up();
-    const int64_t count = start[rows] - base;
-    column = Array<Int>(count), value = Array<T>(count * size * size);
-  }
-  // Another order of columns: the first becomes the last.
-  void rotate() {
-    for (int64_t r = 0; r < rows; ++r)
-      if (start[r + 1] > start[r])
-        std::rotate(&column[start[r] - base], &column[start[r] - base] + 1,
-                    column.begin() + (start[r + 1] - base));
-  }
-
- private:
-  void add_up() {
-    start[0] = base;
-    for (int64_t r = 0; r < rows; ++r) start[r + 1] += start[r];
-  }
-};
-
-template <class T>
-T small(Random& random) {
-  if constexpr (Complex<T>)
-    return {Real<T>(random.integer(-2, 2)), Real<T>(random.integer(-2, 2))};
-  else
-    return random.integer(-2, 2);
-}
-
-// Up to four blocks in a row, in no order; rows 2, 7, ... are empty.
-template <class T, class Int>
-Rows<T, Int> some_rows(Int rows, Int columns, Int size, Int base, bool by_columns, Random& random) {
-  Rows<T, Int> m{rows, columns, size, base, by_columns, Array<Int>(rows + 1, 0)};
-  std::vector<Int> chosen;
-  for (Int r = 0; r < rows; ++r) {
-    std::vector<Int> all(columns);
-    for (Int c = 0; c < columns; ++c) all[c] = c;
-    for (Int n = 0; n < std::min<Int>(columns, r % 5 == 2 ? 0 : 1 + r % 4); ++n) {
-      std::swap(all[n], all[random.integer(n, columns - 1)]);
-      chosen.push_back(all[n] + base);
-      ++m.start[r + 1];
-    }
-  }
-  m.make_room();
-  std::copy(chosen.begin(), chosen.end(), m.column.begin());
-  m.value.fill([&](int64_t) { return small<T>(random); });
-  return m;
-}
-template <class T, class Int>
-Rows<T, Int> transposed(const Rows<T, Int>& a, Int base) {
-  Rows<T, Int> t{a.columns, a.rows, a.size, base, a.by_columns, Array<Int>(a.columns + 1, 0)};
-  for (const Int& c : std::vector<Int>(a.column.data(), a.column.data() + a.column.size()))
-    ++t.start[c - a.base + 1];
-  t.make_room();
-  std::vector<Int> next(t.start.begin(), t.start.end());
-  const int64_t size = a.size, area = size * size;
-  for (Int r = 0; r < a.rows; ++r)
-    for (int64_t p = a.start[r] - a.base; p < a.start[r + 1] - a.base; ++p) {
-      const int64_t to = next[a.column[p] - a.base]++ - base;
-      t.column[to] = r + base;
-      for (int64_t i = 0; i < size; ++i)
-        for (int64_t j = 0; j < size; ++j)
-          t.value[to * area + t.offset(j, i)] = a.value[p * area + a.offset(i, j)];
-    }
-  return t;
-}
 
 template <class T, class Int>
 void expect_rows(const Rows<T, Int>& c, const Dense<T>& want, bool triangle,
@@ -130,18 +18,6 @@ void expect_rows(const Rows<T, Int>& c, const Dense<T>& want, bool triangle,
     for (int64_t p = c.start[r] - c.base; p < c.start[r + 1] - c.base; ++p)
       ASSERT_TRUE(!triangle || c.column[p] - c.base >= r) << name << " below the diagonal";
 }
-
-template <class T, class Int>
-struct Names {
-  static std::string in(const std::string& after) {
-    return std::string("qel_sparse_") + letter<T> + "_" + after +
-           (sizeof(Int) == 4 ? "_i4_avx2" : "_i8_avx2");
-  }
-  template <class Function>
-  static Function* find(const std::string& after) {
-    return qel::test::find<Function>(in(after));
-  }
-};
 
 // A structure is counted, and written in two parts; then values are written anew, with columns in
 // another order.
@@ -177,22 +53,17 @@ struct Marker {
 
 template <class Width>
 class ProductKernels : public testing::Test {};
-using Widths = testing::Types<int32_t, int64_t>;
 TYPED_TEST_SUITE(ProductKernels, Widths);
 
 // check(T{}, size, is in blocks, bases of the factors and the result)
 template <class Int, class Check>
 void for_all_cases(Check check) {
-  const auto in_one = [&]<class T>(T) {
+  for_all_precisions([&]<class T>(T) {
     for (const int size : {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 17})
       for (const int bases : {0, 7, 5, 2})
         check(T{}, Int(std::max(size, 1)), size > 0, Int(bases & 1), Int(bases >> 1 & 1),
               Int(bases >> 2));
-  };
-  in_one(float{});
-  in_one(double{});
-  in_one(ComplexFloat{});
-  in_one(ComplexDouble{});
+  });
 }
 
 TYPED_TEST(ProductKernels, multiply_two_matrices) {
@@ -238,9 +109,6 @@ TYPED_TEST(ProductKernels, multiply_two_matrices) {
     }
   });
 }
-
-// Arguments of a matrix with its base.
-#define MATRIX(a) a.base, a.value.data(), a.column.data(), a.start.data(), a.start.data() + 1
 
 TYPED_TEST(ProductKernels, multiply_from_both_sides) {
   using Int = TypeParam;
