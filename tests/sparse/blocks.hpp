@@ -49,6 +49,25 @@ struct Lines {
   T& operator()(int64_t i, int64_t j) { return by_columns ? lines(i, j) : lines(j, i); }
 };
 
+// C before a call: its upper triangle holds numbers, or NaN if beta is 0; below stands NaN.
+template <class T>
+Lines<T> upper(int64_t n, bool by_columns, T beta) {
+  Lines<T> c(n, n, by_columns);
+  for (int64_t i = 0; i < n; ++i)
+    for (int64_t j = 0; j < n; ++j)
+      c(i, j) = i > j || is_zero(beta) ? poison<T>() : T{Real<T>(i + j)};
+  return c;
+}
+template <class T>
+void expect_upper(Lines<T>& c, const Dense<T>& want, T alpha, T beta, const std::string& name) {
+  for (int64_t i = 0; i < want.rows; ++i)
+    for (int64_t j = 0; j < want.columns; ++j)
+      if (i > j)
+        ASSERT_TRUE(same_bits(c(i, j), poison<T>())) << name << " wrote below the diagonal";
+      else
+        ASSERT_TRUE(c(i, j) == mul(alpha, want(i, j)) + mul(beta, T{Real<T>(i + j)}))
+            << name << ' ' << i << ' ' << j;
+}
 // Compressed rows of blocks that follow each other, as a result has them.
 template <class T, class Int>
 struct Rows {

@@ -73,25 +73,6 @@ TYPED_TEST(DenseResults, of_two_factors) {
   });
 }
 
-// C before a call: its upper triangle holds numbers, or NaN if beta is 0; below stands NaN.
-template <class T>
-Lines<T> upper(int64_t n, bool by_columns, T beta) {
-  Lines<T> c(n, n, by_columns);
-  for (int64_t i = 0; i < n; ++i)
-    for (int64_t j = 0; j < n; ++j)
-      c(i, j) = i > j || is_zero(beta) ? poison<T>() : T{Real<T>(i + j)};
-  return c;
-}
-template <class T>
-void expect_upper(Lines<T>& c, const Dense<T>& want, T alpha, T beta, const std::string& name) {
-  for (int64_t i = 0; i < want.rows; ++i)
-    for (int64_t j = 0; j < want.columns; ++j)
-      if (i > j)
-        ASSERT_TRUE(same_bits(c(i, j), poison<T>())) << name << " wrote below the diagonal";
-      else
-        ASSERT_TRUE(c(i, j) == mul(alpha, want(i, j)) + mul(beta, T{Real<T>(i + j)}))
-            << name << ' ' << i << ' ' << j;
-}
 TYPED_TEST(DenseResults, of_a_matrix_and_its_transpose) {
   using Int = TypeParam;
   for_all_precisions([]<class T>(T) {

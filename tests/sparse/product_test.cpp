@@ -1,6 +1,7 @@
 // Products of handles, against products of the dense matrices they stand for.
 
 #include "core/control.hpp"
+#include "core_api/sparse_products.hpp"
 #include "kernel_api/sparse_handles.hpp"
 #include "kernel_api/sparse_products.hpp"
 #include "sparse/handle.hpp"
@@ -342,6 +343,60 @@ TYPED_TEST(SparseProducts, survive_refused_memory) {
          [&](Stage stage, SparseMatrixHandle<Int>** c) {
            return call.sypr(SparseOp::none, &a.handle, &b.handle, &symmetric, c, stage);
          });
+}
+
+// Sums, and symmetric products with a dense result, which the core library shares among threads.
+TYPED_TEST(SparseProducts, of_the_core_library) {
+  using Int = TypeParam;
+  using enum SparseFormat;
+  const int64_t live = qel_core_live_blocks();
+  for_all_precisions([&]<class T>(T) {
+    const auto driver = []<class Function>(Function*, const char* name) {
+      static void* const core = dlopen(QEL_LIBRARY_DIR "/libqel_core.so.2", RTLD_NOW);
+      return reinterpret_cast<Function*>(dlsym(
+          core, (std::string("qel_sparse_") + letter<T> + name + (sizeof(Int) == 4 ? "_i4" : "_i8"))
+                    .c_str()));
+    };
+    const auto add = driver((SparseStatus(*)(QEL_SPARSE_ADD(T, Int))) nullptr, "_add");
+    const auto syrkd = driver((SparseStatus(*)(QEL_SPARSE_SYRKD(T, Int))) nullptr, "_syrkd");
+    const auto syprd = driver((SparseStatus(*)(QEL_SPARSE_SYPRD(T, Int))) nullptr, "_syprd");
+    for (const SparseOp op : operations)
+      for (const int threads : {1, 4}) {
+        WithThreads with(threads);
+        Random random;
+        const Int m = threads == 1 ? 6 : 200, k = 7;
+        const bool turns = op != SparseOp::none;
+        const T alpha{3}, beta{2};
+        for (const SparseFormat format : {csr, csc, bsr}) {
+          Source<T, Int> a(format, turns ? k : m, turns ? m : k, 1, random),
+              b(format, m, k, format == bsr, random);
+          SparseMatrixHandle<Int>* c = nullptr;
+          ASSERT_EQ(add(op, &a.handle, alpha, &b.handle, &c), success);
+          Dense<T> want = b.after(SparseOp::none);
+          const Dense<T> x = a.after(op);
+          for (size_t i = 0; i < want.elements.size(); ++i)
+            want.elements[i] = want.elements[i] + mul(alpha, x.elements[i]);
+          expect_equal(dense<T>(*c), want, "add");
+          EXPECT_EQ((routine<Int, SparseStatus(SparseMatrixHandle<Int>*)>("destroy")(c)), success);
+        }
+        Source<T, Int> a(csr, turns ? k : m, turns ? m : k, 1, random);
+        const Dense<T> left = a.after(op), right = turned(conjugated(left));
+        for (const MatrixLayout layout : {MatrixLayout::row_major, MatrixLayout::column_major}) {
+          const bool by_columns = layout == MatrixLayout::column_major;
+          Lines<T> c = upper(m, by_columns, beta), d = c, b = upper(k, by_columns, beta);
+          ASSERT_EQ(syrkd(op, &a.handle, alpha, beta, c.lines.data(), layout, c.lines.ld), success);
+          expect_upper(c, left * right, alpha, beta, "syrkd");
+          Dense<T> middle{k, k};
+          for (int64_t i = 0; i < k; ++i)
+            for (int64_t j = i; j < k; ++j) middle(i, j) = b(i, j), middle(j, i) = conj(b(i, j));
+          ASSERT_EQ(syprd(op, &a.handle, b.lines.data(), layout, b.lines.ld, alpha, beta,
+                          d.lines.data(), layout, d.lines.ld),
+                    success);
+          expect_upper(d, left * middle * right, alpha, beta, "syprd");
+        }
+      }
+  });
+  EXPECT_EQ(qel_core_live_blocks(), live);
 }
 
 // The drivers below the front ends fill arrays that the result has, and may leave them to others.
