@@ -94,6 +94,7 @@ void multiply_small(const BlockProduct<T>& p, const T* s, const T* v, T* z, bool
   }
 }
 
+// Larger blocks, some lines and registers at a time. Their sums begin with zero.
 template <class T, int lines, int regs, bool contiguous, bool swapped, class Size>
 [[gnu::always_inline]] inline void tile(const BlockProduct<T>& p, Size size, const T* s, const T* v,
                                         int64_t l0, int64_t c, T* z, bool first) {
