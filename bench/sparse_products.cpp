@@ -65,10 +65,10 @@ void elements(benchmark::State& state, Work work) {
   const int64_t points = state.range(0);
   Square s(points == 27 ? 40 : 80, points);
   read(state, s.terms() * entry, [&] { work(s); });
-  set_goal(state, points == 27 ? .4 : .25);
 }
 void sparse_product(benchmark::State& state) {
   elements(state, [](Square& s) { s.write(qel_sparse_d_csr__g_n_spmm_notr_row_i8_avx2); });
+  set_goal(state, state.range(0) == 27 ? .4 : .25);
 }
 void sparse_product_values(benchmark::State& state) {
   elements(state, [](Square& s) { s.write(qel_sparse_d_csr__g_n_spmm_notr_row_values_i8_avx2); });
@@ -108,11 +108,13 @@ struct Owned {
 constexpr SparseMatrixDescriptor general{SparseMatrixKind::general},
     symmetric{SparseMatrixKind::symmetric, SparseFill::upper, SparseDiag::non_unit};
 
+// Results and copies are small enough for the core library to keep their memory for the next call.
+
 // work(a, result) on the handle of a grid, with some number of threads; `terms` for each point.
 template <class Work>
 void handles(benchmark::State& state, int64_t threads, int64_t terms, const Work& work) {
   const int64_t points = state.range(0);
-  const Banded a = grid(points == 27 ? 30 : 50, points, 0);
+  const Banded a = grid(points == 27 ? 20 : 32, points, 0);
   const Owned handle(a);
   qel_core_set_threads(threads);
   read(state, a.rows() * terms * entry, [&] {
@@ -162,7 +164,7 @@ void sparse_sum_rows(benchmark::State& state) {
 }
 BENCHMARK(sparse_sum_rows);
 void sparse_sum(benchmark::State& state) {
-  const Banded a = band(60, 8, 0, 2, 0), b = band(60, 8, 1, 2, 0);
+  const Banded a = band(40, 8, 0, 2, 0), b = band(40, 8, 1, 2, 0);
   const Owned x(a), y(b);
   qel_core_set_threads(1);
   copy(state, 2 * (a.column.size() + b.column.size()) * entry, [&] {

@@ -8,16 +8,16 @@ namespace qel::sparse {
 namespace {
 
 template <class T, class Int>
-struct Operand {
+struct Summand {
   Row<T, Int> row;
   Int base;
-  bool columns;
+  bool columns;  // how its blocks are stored
 };
 
 // write(to, from_a, from_b) for the elements of one block of C; `turn` where a block is stored the
 // other way
-template <class Write>
-inline void for_elements(int64_t size, bool turn_a, bool turn_b, const Write& write) {
+template <class Size, class Write>
+inline void for_elements(Size size, bool turn_a, bool turn_b, const Write& write) {
   if (size == 1) return write(0, 0, 0);
   for (int64_t r = 0; r < size; ++r)
     for (int64_t c = 0; c < size; ++c) {
@@ -26,8 +26,8 @@ inline void for_elements(int64_t size, bool turn_a, bool turn_b, const Write& wr
     }
 }
 
-template <class T, class Int>
-void add_sorted(int64_t size, const Operand<T, Int>& a, const Operand<T, Int>& b, Int base,
+template <class T, class Int, class Size>
+void add_sorted(Size size, const Summand<T, Int>& a, const Summand<T, Int>& b, Int base,
                 bool columns, Int* column, T* value, T alpha) {
   const int64_t scale = size * size;
   merge(a.row, b.row, Int(a.base - b.base), [&](int64_t i, int64_t j) {
@@ -41,8 +41,8 @@ void add_sorted(int64_t size, const Operand<T, Int>& a, const Operand<T, Int>& b
   });
 }
 
-template <class T, class Int>
-void add_unsorted(int64_t size, const Operand<T, Int>& a, const Operand<T, Int>& b, Int base,
+template <class T, class Int, class Size>
+void add_unsorted(Size size, const Summand<T, Int>& a, const Summand<T, Int>& b, Int base,
                   bool columns, Int* column, T* value, T alpha, Int* place) {
   const int64_t scale = size * size;
   for (int64_t i = 0; i < a.row.count; ++i) {
@@ -66,6 +66,12 @@ void add_unsorted(int64_t size, const Operand<T, Int>& a, const Operand<T, Int>&
   for (int64_t i = 0; i < a.row.count; ++i) place[a.row.column[i] - a.base] = 0;
 }
 
+// Single elements are blocks of a constant size.
+template <class Add>
+void with_size(int64_t size, const Add& add) {
+  size == 1 ? add(std::integral_constant<int64_t, 1>{}) : add(size);
+}
+
 }  // namespace
 }  // namespace qel::sparse
 
@@ -73,12 +79,16 @@ using namespace qel::sparse;
 
 #define OPERAND(a) \
   { {a, a##_col, int64_t{*a##_end} - *a##_start}, a##_base, a##_columns != 0 }
-#define ADD(w, Int, p, T)                                                                       \
-  QEL_EXPORT void qel_sparse_##p##_add_sorted_ker_##w##_avx2(QEL_ADD_SORTED(T, Int)) {          \
-    add_sorted<T, Int>(size, OPERAND(a), OPERAND(b), c_base, c_columns != 0, c_col, c, alpha);  \
-  }                                                                                             \
-  QEL_EXPORT void qel_sparse_##p##_add_unsorted_ker_##w##_avx2(QEL_ADD_UNSORTED(T, Int)) {      \
-    add_unsorted<T, Int>(size, OPERAND(a), OPERAND(b), c_base, c_columns != 0, c_col, c, alpha, \
-                         marker);                                                               \
+#define ADD(w, Int, p, T)                                                                      \
+  QEL_EXPORT void qel_sparse_##p##_add_sorted_ker_##w##_avx2(QEL_ADD_SORTED(T, Int)) {         \
+    with_size(size, [&](auto n) {                                                              \
+      add_sorted<T, Int>(n, OPERAND(a), OPERAND(b), c_base, c_columns != 0, c_col, c, alpha);  \
+    });                                                                                        \
+  }                                                                                            \
+  QEL_EXPORT void qel_sparse_##p##_add_unsorted_ker_##w##_avx2(QEL_ADD_UNSORTED(T, Int)) {     \
+    with_size(size, [&](auto n) {                                                              \
+      add_unsorted<T, Int>(n, OPERAND(a), OPERAND(b), c_base, c_columns != 0, c_col, c, alpha, \
+                           marker);                                                            \
+    });                                                                                        \
   }
 QEL_SPARSE_SDCZ(ADD)
