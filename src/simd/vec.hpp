@@ -259,6 +259,19 @@ inline Vec<T, N> add_alternately(Vec<T, N> a, Vec<T, N> b) {
   }
 }
 
+// a * b + c in the real parts of complex elements, a * b - c in the imaginary parts.
+template <Complex T, int N>
+inline Vec<T, N> fmsubadd(Vec<T, N> a, Vec<T, N> b, Vec<T, N> c) {
+  using V = Vec<T, N>;
+  using Native = typename V::Native;
+  if constexpr (sizeof(V) == 32 && sizeof(Real<T>) == 4)
+    return {(Native)_mm256_fmsubadd_ps(a.v, b.v, c.v)};
+  else if constexpr (sizeof(V) == 32)
+    return {(Native)_mm256_fmsubadd_pd(a.v, b.v, c.v)};
+  else
+    return fmaddsub(a, b, -c);
+}
+
 namespace detail {
 template <int even, int odd, class T, int N>
 inline Vec<T, N> pick_parts(Vec<T, N> a) {  // within each complex element
