@@ -32,11 +32,9 @@ struct Square {
   std::vector<int64_t> marker, start, column;
   std::vector<double> value;
   Square(int64_t side, int64_t points, int64_t size = 1)
-      : points(points),
-        size(size),
-        a(grid(side, points, 0, size)),
-        marker(a.rows(), -1),
-        start(a.rows() + 1) {
+      : Square(grid(side, points, 0, size), points, size) {}
+  Square(Banded given, int64_t points, int64_t size)
+      : points(points), size(size), a(std::move(given)), marker(a.rows(), -1), start(a.rows() + 1) {
     count();
     for (int64_t r = 0; r < a.rows(); ++r) start[r + 1] += start[r];
     column.resize(start.back()), value.resize(start.back() * size * size);
@@ -92,6 +90,23 @@ void sparse_block_product(benchmark::State& state) {
   if (size == 8) set_goal(state, .5);
 }
 BENCHMARK(sparse_block_product)->Arg(2)->Arg(3)->Arg(4)->Arg(8);
+
+// The same matrix without its blocks, to compare times.
+void sparse_block_product_as_elements(benchmark::State& state) {
+  const int64_t size = state.range(0);
+  const Banded blocks = grid(16, 27, 0, size);
+  Banded a(0, {}, 0);
+  for (int64_t r = 0; r < blocks.rows() * size; ++r) {
+    for (int64_t p = blocks.start[r / size]; p < blocks.start[r / size + 1]; ++p)
+      for (int64_t j = 0; j < size; ++j) a.column.push_back(blocks.column[p] * size + j);
+    a.start.push_back(a.column.size());
+  }
+  a.value.assign(a.column.size(), 1);
+  Square s(std::move(a), 27 * size, 1);
+  compute<double>(state, 2. * s.terms(),
+                  [&] { s.write(qel_sparse_d_csr__g_n_spmm_notr_row_i8_avx2); });
+}
+BENCHMARK(sparse_block_product_as_elements)->Arg(3);
 
 // ---- handles ----
 

@@ -169,11 +169,16 @@ SparseStatus build(Stage stage, bool allocate, MatrixRecord<Int>& c, const Make&
   });
 }
 
-// The arrays that a stage goes on from, as C keeps them.
-template <class Int>
-SparseStatus go_on_from(const MatrixRecord<Int>& old, MatrixRecord<Int>& c) {
-  if (old.row_begin.data && (old.rows != c.rows || !old.contiguous()))
+// The arrays of a result that a stage goes on with, or that it is to fill. They have to be those of
+// such a product.
+template <class T, class Int>
+SparseStatus go_on_from(const SparseMatrixHandle<Int>& result, MatrixRecord<Int>& c) {
+  const MatrixRecord<Int>& old = *result.matrix;
+  if (!old.row_begin.data) return SparseStatus::success;
+  if (old.rows != c.rows || old.cols != c.cols || old.block_size != c.block_size ||
+      !old.contiguous() || result.value_type != value_type_of<T>)
     return SparseStatus::invalid_value;
+  c.index_base = old.index_base;
   c.row_begin = Array<Int>(old.row_begin.data), c.col_index = Array<Int>(old.col_index.data);
   c.values = Array<void>(old.values.data);
   return SparseStatus::success;

@@ -221,10 +221,10 @@ SparseStatus multiply_dense(SparseOp op, const SparseMatrixHandle<Int>* a,
                 y = right.rows().rows(l.index_base, size * size);
   const auto product =
       scaled_product(size, l.col_major_blocks, r.col_major_blocks, by_columns, T{1}, ldc);
-  struct Nothing {};
-  return for_rows<Nothing>(
-      l.rows, [](Nothing&) { return true; },
-      [&](const Nothing&, int64_t first, int64_t last) {
+  struct None {};
+  return for_rows<None>(
+      l.rows, [](None&) { return true; },
+      [&](const None&, int64_t first, int64_t last) {
         for (int64_t i = first; i < last; ++i) {
           const Dense<T> rows = dense(c + i * size * (by_columns ? 1 : ldc), ldc, by_columns);
           for (int64_t k = 0; k < size; ++k) scale_row<T>(0, columns, T{}, rows, k);

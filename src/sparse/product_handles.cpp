@@ -47,7 +47,7 @@ SparseStatus multiply_handles(SparseOp op_a, const SparseMatrixHandle<Int>& a, S
   c.rows = l.rows, c.cols = r.cols, c.block_size = l.block_size;
   c.index_base = l.index_base & r.index_base;
   c.col_major_blocks = l.col_major_blocks && r.col_major_blocks;
-  if (finishes(stage) || !allocate) QEL_TRY(go_on_from(*result.matrix, c));
+  if (finishes(stage) || !allocate) QEL_TRY(go_on_from<T>(result, c));
   const Factor<T, Int> x = left.rows(), y = right.rows();
   QEL_TRY((build<T, Int>(
       stage, allocate, c, [&](auto& own) { return own.make(r.cols); },
@@ -131,7 +131,7 @@ SparseStatus multiply_symmetric(SparseOp op, const SparseMatrixHandle<Int>& a,
   c.rows = c.cols = l.rows, c.block_size = l.block_size;
   c.index_base = (b ? *b->matrix : l).index_base;
   c.col_major_blocks = (b ? *b->matrix : l).col_major_blocks;
-  if (finishes(stage)) QEL_TRY(go_on_from(*result.matrix, c));
+  if (finishes(stage)) QEL_TRY(go_on_from<T>(result, c));
   const Factor<T, Int> x = left.rows(), t = right.rows();
   Factor<T, Int> m{};
   if (b) m = left.rows_of(*whole, static_cast<const T*>(whole->values.data));

@@ -298,6 +298,14 @@ TYPED_TEST(SparseProducts, report_what_is_wrong) {
       sypr(a.handle, nullptr, {SparseMatrixKind::diagonal, {}, SparseDiag::unit}, Stage::structure),
       not_supported);
   EXPECT_EQ(none, nullptr);
+
+  // A result of another product cannot be finished with this one.
+  Handle* other = nullptr;
+  ASSERT_EQ(call.spmm(n, &square.handle, &square.handle, &other), success);
+  EXPECT_EQ(call.sp2m(n, &general, &a.handle, n, &general, &b.handle, Stage::finish, &other),
+            invalid_value);
+  expect_equal(dense<double>(*other), square.stored.dense() * square.stored.dense(), "as it was");
+  call.destroy(other);
   EXPECT_EQ(qel_core_live_blocks(), live);
 }
 
