@@ -10,7 +10,8 @@ struct DftDescriptor;
 
 // One dimension of a committed descriptor: what the exports for single dimensions work with.
 struct DftNode {
-  // Transforms a dense line, in place too, with the scale of the node.
+  // Transforms a dense line, in place too, with the scale of the node. `work` has `work_bytes`,
+  // aligned to 64, or is null.
   using Kernel = int32_t (*)(const void* in, void* out, const DftNode* node, void* work);
   int64_t length, input_stride, output_stride;
   Kernel forward, backward;              // complex lines
@@ -20,6 +21,7 @@ struct DftNode {
   struct DftFourStep* four_step;         // null unless the four-step set-up was asked for
   const DftNode* next;
   DftDescriptor* descriptor;
+  size_t work_bytes;
 };
 
 enum DftCode : uint32_t {

@@ -3,8 +3,11 @@
 // Discrete Fourier transforms of one length, complex and real: one line, or many side by side.
 
 #include <cstddef>
+#include <utility>
 
 #include "base/types.hpp"
+
+struct DftBumpState;
 
 namespace qel::dft {
 
@@ -12,19 +15,28 @@ enum Status : int32_t { ok = 0, no_memory = 1, invalid = 3, unsupported = 6, fai
 enum class Dir { forward, backward };  // exp(-2 pi i j k / n), exp(+2 pi i j k / n)
 
 // Blocks that belong together and are released together: a plan is plain structs in one Memory.
+// They are the core library's, or lie in an arena of the caller, who releases that as a whole.
 class Memory {
  public:
-  Memory() = default;
+  explicit Memory(DftBumpState* arena = nullptr) : arena_(arena) {}
   ~Memory();
-  Memory(const Memory&) = delete;
+  Memory(Memory&& other) noexcept
+      : arena_(other.arena_), last_(std::exchange(other.last_, nullptr)), taken_(other.taken_) {}
+  Memory& operator=(Memory other) noexcept {
+    std::swap(arena_, other.arena_), std::swap(last_, other.last_), std::swap(taken_, other.taken_);
+    return *this;
+  }
   void* take(size_t bytes);  // aligned to 64, null when refused
   template <class T>
   T* take(int64_t n) {
     return static_cast<T*>(take(n * sizeof(T)));
   }
+  size_t taken() const { return taken_; }  // what an arena needs for these blocks
 
  private:
+  DftBumpState* arena_;
   void* last_ = nullptr;  // each block leads to the one before
+  size_t taken_ = 0;
 };
 
 template <class C>
