@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cfenv>
 #include <limits>
 
 #include "blas/level1/copy.hpp"
@@ -16,6 +17,13 @@ inline auto beats(A a, A b) {
   return wanted == Extreme::largest ? b < a : a < b;
 }
 
+// The compiler may drop the comparison that raises the flag.
+template <class R>
+[[gnu::cold, gnu::noinline]] R invalid(R nan) {
+  std::feraiseexcept(FE_INVALID);
+  return nan;
+}
+
 // The extreme magnitude of n > 0 adjacent elements; NaN if there is one among them.
 template <Extreme wanted, class T>
 inline Real<T> extreme_magnitude(int64_t n, const T* x) {
@@ -28,7 +36,7 @@ inline Real<T> extreme_magnitude(int64_t n, const T* x) {
     for (int64_t i = 0; i < n; ++i) {
       const Real<T> m = magnitude(x[i]);
       if (beats<wanted>(m, best)) best = m;
-      if (!(m == m)) return m;
+      if (!(m == m)) return invalid(m);
     }
     return best;
   }
@@ -46,7 +54,7 @@ inline Real<T> extreme_magnitude(int64_t n, const T* x) {
     for (int c = 0; c < chains; ++c) take(c, i + c * width);
   for (; n - i >= width; i += width) take(0, i);
   take(0, n - width);
-  if (any(~ordered)) return std::numeric_limits<Real<T>>::quiet_NaN();
+  if (any(~ordered)) return invalid(std::numeric_limits<Real<T>>::quiet_NaN());
   for (const Reals& l : lane)
     for (int k = 0; k < Reals::lanes; ++k)
       if (beats<wanted>(l[k], best)) best = l[k];
