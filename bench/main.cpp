@@ -1,6 +1,8 @@
 // Runs all benchmarks and prints one table: time of a call, speed, and the share of what this
 // processor can do at the most.
 
+#include <malloc.h>
+
 #include <cstdio>
 #include <cstring>
 #include <memory>
@@ -159,6 +161,7 @@ Probe plain_read(double bytes) {
 }  // namespace qel::bench
 
 int main(int count, char** arguments) {
+  mallopt(M_MMAP_THRESHOLD, 128 << 10);  // else it grows with the first large row
   std::vector<char*> all(arguments, arguments + count);
   char quick[] = "--benchmark_min_time=0.05";
   all.insert(all.begin() + 1, quick);

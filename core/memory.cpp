@@ -2,9 +2,11 @@
 
 #include <malloc.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
+#include <mutex>
 
 #include "core/control.hpp"
 
@@ -23,33 +25,74 @@ bool refused() {
   return false;
 }
 
-// Large blocks wait for the next call, which is likely to need the same: the page faults of fresh
-// memory can take longer than the work on it. Under the address sanitizer every block is a new one.
+// Blocks from the size on that the system would map afresh wait for the next call, which is likely
+// to need the same: the page faults can take longer than the work. Under the address sanitizer
+// every block is a new one.
 #ifdef __SANITIZE_ADDRESS__
-constexpr size_t smallest_kept = SIZE_MAX, largest_kept = 0;
+constexpr size_t smallest_kept = SIZE_MAX, most_kept = 0;
 #else
-constexpr size_t smallest_kept = 1 << 20, largest_kept = 64 << 20;
+constexpr size_t smallest_kept = 64 << 10, most_kept = 64 << 20;  // one block, all together
 #endif
-std::atomic<void*> kept[8];
-std::atomic<unsigned> oldest{0};
 
-void* take_kept(size_t bytes, size_t alignment) {
-  if (bytes < smallest_kept || bytes > largest_kept) return nullptr;
-  for (std::atomic<void*>& place : kept) {
-    void* const block = place.exchange(nullptr);
-    if (!block) continue;
-    const size_t size = malloc_usable_size(block);
-    if (bytes <= size && size / 2 <= bytes && reinterpret_cast<uintptr_t>(block) % alignment == 0)
+class Drawer {
+ public:
+  void* take(size_t bytes, size_t alignment) {
+    const std::lock_guard lock(mutex_);
+    for (size_t i = 0; i < count_; ++i) {
+      const auto [block, size] = kept_[i];
+      const bool fits = bytes <= size && size / 2 <= bytes;
+      if (!fits || reinterpret_cast<uintptr_t>(block) % alignment != 0) continue;
+      std::copy(kept_ + i + 1, kept_ + count_--, kept_ + i);
+      total_ -= size;
       return block;
-    std::free(place.exchange(block));
+    }
+    return nullptr;
   }
-  return nullptr;
+  // The oldest ones make room.
+  void put(void* block, size_t size) {
+    const std::lock_guard lock(mutex_);
+    while (count_ == std::size(kept_) || total_ + size > most_kept) drop_oldest();
+    std::copy_backward(kept_, kept_ + count_, kept_ + count_ + 1);
+    kept_[0] = {block, size};
+    ++count_;
+    total_ += size;
+  }
+  void clear() {
+    const std::lock_guard lock(mutex_);
+    while (count_ > 0) drop_oldest();
+  }
+
+ private:
+  struct Kept {
+    void* block;
+    size_t size;
+  };
+  void drop_oldest() {
+    const auto [block, size] = kept_[--count_];
+    total_ -= size;
+    std::free(block);
+  }
+
+  std::mutex mutex_;
+  Kept kept_[8] = {};  // the newest first
+  size_t count_ = 0, total_ = 0;
+};
+constinit Drawer drawer;
+
+void* allocate(size_t bytes, size_t alignment) {
+  if (bytes >= smallest_kept && bytes <= most_kept)
+    if (void* const block = drawer.take(bytes, alignment)) return block;
+  if (void* const block = std::aligned_alloc(alignment, bytes)) return block;
+  drawer.clear();
+  return std::aligned_alloc(alignment, bytes);
 }
 
 void release(void* block) {
   const size_t size = malloc_usable_size(block);
-  const bool keep = smallest_kept <= size && size <= largest_kept;
-  std::free(keep ? kept[oldest++ % std::size(kept)].exchange(block) : block);
+  if (size >= smallest_kept && size <= most_kept)
+    drawer.put(block, size);
+  else
+    std::free(block);
 }
 
 }  // namespace
@@ -57,8 +100,7 @@ void release(void* block) {
 QEL_EXPORT void* qel_serv_allocate(size_t bytes, size_t alignment) {
   if (refused()) return nullptr;
   const size_t rounded = (bytes + !bytes + alignment - 1) / alignment * alignment;
-  void* block = rounded < bytes ? nullptr : take_kept(rounded, alignment);
-  if (!block && rounded >= bytes) block = std::aligned_alloc(alignment, rounded);
+  void* const block = rounded < bytes ? nullptr : allocate(rounded, alignment);
   live_blocks += block != nullptr;
   return block;
 }

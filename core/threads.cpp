@@ -11,6 +11,7 @@
 
 #include "base/export.hpp"
 #include "core/control.hpp"
+#include "core_api/threads.hpp"
 
 namespace qel::threads {
 namespace {
@@ -113,3 +114,18 @@ void run(int64_t n, const Task& task) {
 }  // namespace qel::threads
 
 QEL_EXPORT void qel_core_set_threads(int32_t count) { qel::threads::chosen_count = count; }
+
+QEL_EXPORT int32_t qel_serv_max_threads() {
+  return qel::threads::within_task ? 1 : static_cast<int32_t>(qel::threads::count());
+}
+
+QEL_EXPORT int32_t qel_serv_run_threads(int64_t n,
+                                        int32_t (*worker)(int64_t i, int64_t n, void* record),
+                                        void* record) {
+  std::atomic<int32_t> failure{0};
+  const auto task = [&](int64_t i) {
+    int32_t none = 0;
+    if (const int32_t status = worker(i, n, record)) failure.compare_exchange_strong(none, status);
+  };
+  return qel::threads::run_together(n, std::cref(task)) ? failure.load() : -1;
+}

@@ -16,3 +16,7 @@ QEL_EXPORT double qel_serv_dsecnd() {
 QEL_EXPORT void qel_serv_print_verbose_info(int32_t, const char* text, double seconds) {
   std::fprintf(stderr, "qel: %s %.2fus\n", text, seconds * 1e6);
 }
+
+QEL_EXPORT void qel_serv_get_version_string_c(char* text, int32_t size) {
+  std::snprintf(text, size, "qel 2.2");
+}

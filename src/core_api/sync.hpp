@@ -15,7 +15,7 @@ inline void qel_serv_lock(int32_t* word) {
 }
 inline void qel_serv_unlock(int32_t* word) {
   std::atomic_ref<int32_t> state(*word);
-  state.store(0, std::memory_order_release);
+  state.store(0);  // in the one order of all: a weaker store could come after the wake-up
   state.notify_one();
 }
 inline void qel_serv_thread_yield() { std::this_thread::yield(); }

@@ -19,3 +19,22 @@
 #define QEL_CSRSYMMVS(T, Int)                                                             \
   const Int *diagonal_last, const Int *m, const T *val, const Int *indx, const Int *pntr, \
       const T *x, T *y, const void *, const Int *base
+
+// Matrices stored by diagonals. y += alpha * op(A) * x, and C += alpha * op(A) * B for the columns
+// first to last.
+#define QEL_DIA_MVOUT_PAR(T, Int)                                                                 \
+  const Int * /* first */, const Int * /* last */, const Int *m, [[maybe_unused]] const Int *k,   \
+      const T *alpha, const T *val, const Int *ld, const Int *dist, const Int *ndiag, const T *x, \
+      T *y
+#define QEL_DIA_MMOUT_PAR(T, Int)                                                                 \
+  const Int *first, const Int *last, const Int *m, [[maybe_unused]] const Int *k, const T *alpha, \
+      const T *val, const Int *ld, const Int *dist, const Int *ndiag, const T *b, const Int *ldb, \
+      const void *, T *c, const Int *ldc
+// op(A) * x = y in place, for one vector or the columns from..to. Kinds with a stored main diagonal
+// take one or two more.
+#define QEL_DIA_SVOUT_SEQ(T, Int)                                                     \
+  const Int *m, const T *val, const Int *ld, const Int *dist, T *y, const Int *first, \
+      const Int *last
+#define QEL_DIA_SMOUT_PAR(T, Int)                                                             \
+  const Int *from, const Int *to, const Int *m, const T *val, const Int *ld, const Int *dist, \
+      const Int * /* ndiag */, T *y, const Int *ldy, const Int *first, const Int *last

@@ -4,6 +4,7 @@
 // by the index base once, so that x[column] is right, and counts its rows from the base too.
 
 #include "base/compressed.hpp"
+#include "blas/level1/map.hpp"
 #include "blas/level3/scale.hpp"
 #include "kernel_api/spblas.hpp"
 #include "simd/lane_sum.hpp"
@@ -125,6 +126,14 @@ template <class T>
 inline T add_scaled(T sum, T element, T factor) {
   return std::same_as<Real<T>, float> ? add_product<true>(sum, factor, element)
                                       : add_product<true>(sum, element, factor);
+}
+
+// y += alpha * x: the unit diagonal, which no matrix stores.
+template <class T>
+inline void add_identity(int64_t m, T alpha, const T* x, T* y) {
+  map(
+      m, [=]<class V>(V& y, const V& x) { y = add_product<true>(y, x, splat<V>(alpha)); },
+      Strided<T>{y, 1}, Strided<const T>{x, 1});
 }
 
 }  // namespace qel::spblas

@@ -92,15 +92,52 @@ void transpose_squares(Lines shape, Map map, const T* a, size_t lda, T* b, size_
     }
 }
 
+// And for large results: every line of B takes 512 bytes in one go, by way of a tile that stays in
+// the first cache.
+template <class T, class Map>
+void transpose_tiles(Lines shape, Map map, const T* a, size_t lda, T* b, size_t ldb) {
+  using Tiles = Block<T, 2, 1>;
+  constexpr size_t length = 512 / sizeof(T), count = 256 / sizeof(T);
+  alignas(cache_line) T tile[count * length];
+  const auto [m, n] = shape;
+  const size_t head = until_line(b);
+  for (size_t i = 0, next; i < m; i = next) {
+    next = std::min(m, i == 0 && head ? head : i + length);
+    for (size_t j = 0; j < n; j += count) {
+      const Lines part{next - i, std::min(count, n - j)};
+      const T* const from = a + i * lda + j;
+      if (part.count == length && part.length == count)
+        for (size_t line = 0; line < length; line += Tiles::height)
+          for (size_t k = 0; k < count; k += Tiles::width) {
+            const T* const corner = from + line * lda + k;
+            for (size_t ahead = 0; ahead < Tiles::height; ++ahead)
+              __builtin_prefetch(corner + ahead * lda + count, 0, 2);  // for the next tile
+            Tiles block;
+            block.read_transposed(map, corner, lda);
+            block.write(tile + k * length + line, length);
+          }
+      else
+        transpose(part, map, Strided<const T>{from, lda, 1}, Strided<T>{tile, length, 1});
+      for (size_t k = 0; k < part.length; ++k)
+        write_line<true>(
+            part.count, b + (j + k) * ldb + i,
+            [line = tile + k * length](auto v, size_t at) { return load<decltype(v)>(line + at); });
+    }
+  }
+  _mm_sfence();
+}
+
 template <class T, class Map>
 void transpose(Lines shape, Map map, Strided<const T> a, Strided<T> b) {
   constexpr size_t lanes = Vec<T>::lanes;
   const auto [m, n] = shape;
   const bool dense = a.stride == 1 && b.stride == 1 && n >= lanes;
   // Lines of B at such a distance push each other out of the caches.
-  const bool crowded = b.ld * sizeof(T) % 2048 == 0 && m * n * sizeof(T) <= 2 * cached_result;
-  if (dense && crowded && std::min(m, n) >= 2 * lanes)
+  const bool crowded = dense && b.ld * sizeof(T) % 2048 == 0 && std::min(m, n) >= 2 * lanes;
+  if (crowded && m * n * sizeof(T) <= 2 * cached_result)
     transpose_squares(shape, map, a.at, a.ld, b.at, b.ld);
+  else if (crowded && is_aligned(b.at))
+    transpose_tiles(shape, map, a.at, a.ld, b.at, b.ld);
   else if (dense && m >= 2 * lanes)
     transpose_blocks<2>(shape, map, a.at, a.ld, b.at, b.ld);
   else if (dense && m >= lanes)

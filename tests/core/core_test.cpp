@@ -1,7 +1,9 @@
 // What the kernels rely on in the core library.
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
+#include <fstream>
 #include <thread>
 #include <vector>
 
@@ -32,6 +34,35 @@ TEST(Memory, is_aligned_or_refused) {
   }
   EXPECT_EQ(qel_core_live_blocks(), before);
 }
+
+#ifndef __SANITIZE_ADDRESS__  // which never gives an address twice
+// Large blocks are kept for the next call, up to a limit, and given back when memory runs out.
+TEST(Memory, keeps_no_more_than_it_should) {
+  constexpr size_t size = 40 << 20;
+  const auto mapped = [] {
+    size_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    return pages * 4096;
+  };
+  const size_t before = mapped();
+  void* blocks[4];
+  for (void*& block : blocks) block = qel_serv_allocate(size, 64);
+  for (void* block : blocks) qel_serv_deallocate(block);
+  const size_t kept = mapped() - before;
+  EXPECT_LE(kept, size_t{64} << 20);
+
+  rlimit unlimited;
+  getrlimit(RLIMIT_AS, &unlimited);
+  const rlimit tight{before + size + size / 2, unlimited.rlim_max};
+  setrlimit(RLIMIT_AS, &tight);
+  void* const block = qel_serv_allocate(size + size / 4, 64);
+  void* const too_large = qel_serv_allocate(size, 64);
+  setrlimit(RLIMIT_AS, &unlimited);
+  EXPECT_TRUE(block);
+  EXPECT_FALSE(too_large);
+  qel_serv_deallocate(block);
+}
+#endif
 
 TEST(Memory, refuses_the_nth_allocation_on_request) {
   const auto granted = [] {

@@ -1,7 +1,9 @@
 #pragma once
 
-#include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
+#include <cstdio>
 #include <string>
 
 #include "core/control.hpp"
@@ -27,9 +29,17 @@ class WithMode {
 // What the work writes to the error stream: the warnings of the core library.
 template <class Work>
 std::string warnings_of(Work work) {
-  testing::internal::CaptureStderr();
+  const int stream = STDERR_FILENO, before = dup(stream), text = memfd_create("warnings", 0);
+  std::fflush(stderr);
+  dup2(text, stream);
   work();
-  return testing::internal::GetCapturedStderr();
+  std::fflush(stderr);
+  dup2(before, stream);
+  std::string written(lseek(text, 0, SEEK_END), 0);
+  written.resize(pread(text, written.data(), written.size(), 0));
+  close(text);
+  close(before);
+  return written;
 }
 // warnings_of(RefuseAllocation(1), work): without the memory that it asks for.
 template <class Work>

@@ -111,14 +111,18 @@ TYPED_TEST(Trans, copies) {
 // Large results go around the caches and are shared among threads.
 TYPED_TEST(Trans, copies_large_matrices) {
   using T = TypeParam;
-  const size_t rows = 1100, cols = 5'000'000 / sizeof(T) / rows;
+  // The last one has transposed lines a power of two apart.
+  const struct {
+    size_t bytes, gap, new_gap;
+  } cases[] = {{5'000'000, 0, 4}, {5'000'000, 5, 3}, {9'000'000, 0, 948}};
   for (int32_t threads : {1, 3})
     for (char letter : {'N', 'T'})
       for (size_t offset : {0, 1})
-        for (size_t gap : {0, 5}) {
+        for (const auto& [bytes, gap, new_gap] : cases) {
           const WithThreads limit(threads);
+          const size_t rows = 1100, cols = bytes / sizeof(T) / rows;
           const Layout from = layout('R', rows, cols, gap);
-          const Layout to = turns(letter) ? layout('R', cols, rows, 4 - gap % 4) : from;
+          const Layout to = turns(letter) ? layout('R', cols, rows, new_gap) : from;
           const Array<T> a(from.size(), this->random);
           std::vector<T> b(to.size() + offset);
           omatcopy<T>('R', letter, rows, cols, T{1}, a.data(), from.ld, b.data() + offset, to.ld);

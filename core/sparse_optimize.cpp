@@ -1,0 +1,29 @@
+// Uses of a sparse matrix that gain nothing from a plan.
+
+#include "core_api/sparse.hpp"
+
+using namespace qel::sparse;
+
+#define NO_PLAN(w, Int, routine)                                                        \
+  QEL_EXPORT SparseStatus qel_sparse_optimize_##routine##_##w(SparseMatrixHandle<Int>*, \
+                                                              HintRecord*) {            \
+    return SparseStatus::success;                                                       \
+  }
+
+// Products with a vector.
+QEL_SPARSE_WIDTHS(NO_PLAN, csr_mv)
+QEL_SPARSE_WIDTHS(NO_PLAN, csr_dotmv)
+// With blocks.
+QEL_SPARSE_WIDTHS(NO_PLAN, bsr_mv)
+// Products with a dense matrix.
+QEL_SPARSE_WIDTHS(NO_PLAN, csr_mm)
+QEL_SPARSE_WIDTHS(NO_PLAN, bsr_mm)
+// Solves.
+QEL_SPARSE_WIDTHS(NO_PLAN, csr_trsv)
+QEL_SPARSE_WIDTHS(NO_PLAN, bsr_trsv)
+QEL_SPARSE_WIDTHS(NO_PLAN, bsr_trsm)
+// Smoothers.
+QEL_SPARSE_WIDTHS(NO_PLAN, csr_symgs)
+QEL_SPARSE_WIDTHS(NO_PLAN, csr_lu_smoother)
+QEL_SPARSE_WIDTHS(NO_PLAN, bsr_lu_smoother)
+QEL_SPARSE_WIDTHS(NO_PLAN, csr_sorv)

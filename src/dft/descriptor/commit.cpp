@@ -1,0 +1,102 @@
+#include <algorithm>
+#include <utility>
+
+#include "core_api/threads.hpp"
+#include "dft/descriptor/record.hpp"
+#include "dft/plan/plan.hpp"
+
+namespace qel::dft {
+namespace {
+
+constexpr int32_t not_served = 100;
+
+template <Dir dir>
+int32_t compute(DftDescriptor* d, void* first, void* second, void* third, void* fourth) {
+  void* const arrays[] = {first, second, third, fourth};
+  return run(*static_cast<const Plan*>(d->plan), dir, arrays);
+}
+
+int32_t make(const DftBackend*, DftDescriptor* d) {
+  Memory& memory = static_cast<Record*>(d)->kept;
+  memory = Memory(place_in(d->arena));
+  Plan* plan = nullptr;
+  if (const Status status = make_plan(d->config, d->threads, memory, &plan)) return status;
+  measure(d->arena, memory);
+  if (measures(d->arena)) {
+    memory = Memory();
+    return ok;
+  }
+  d->plan = plan;
+  fill_nodes(*plan, d);
+  d->compute_forward = compute<Dir::forward>;
+  d->compute_backward = compute<Dir::backward>;
+  const uint32_t arrays = d->config.placement == DFT_IN_PLACE ? 1 : 2;
+  const bool separate =
+      d->config.domain == DFT_COMPLEX && d->config.complex_storage == DFT_SEPARATE_PARTS;
+  d->array_count = separate ? 2 * arrays : arrays;
+  return ok;
+}
+
+void forget(const DftBackend*, DftDescriptor* d) {
+  static_cast<Record*>(d)->kept = Memory();
+  d->plan = nullptr;
+  d->node = {};
+}
+
+constexpr DftBackend plans = {make, forget};
+
+// One thread for every 64 KiB of data.
+int32_t threads_for(const DftConfig& config) {
+  constexpr double share = 64 << 10;
+  if (config.user_threads > 1) return 1;
+  const int32_t most = config.thread_limit ? config.thread_limit : core::qel_serv_max_threads();
+  double bytes = config.batch.length * (config.precision == DFT_SINGLE ? 4.0 : 8.0);
+  if (config.domain == DFT_COMPLEX) bytes *= 2;
+  for (int k = 0; k < config.rank; ++k) bytes *= config.dims[k].length;
+  return static_cast<int32_t>(std::clamp(bytes / share, 1.0, std::max<double>(most, 1)));
+}
+
+}  // namespace
+
+const DftBackend* const backends[] = {&plans, nullptr};
+
+void release(DftDescriptor* d) {
+  if (const DftBackend* const backend = std::exchange(d->backend, nullptr))
+    backend->release(backend, d);
+  d->compute_forward = d->compute_backward = nullptr;
+  d->status = DFT_UNCOMMITTED;
+}
+
+// The first real failure is the answer when nobody takes it.
+int32_t commit(DftDescriptor* d, const DftBackend* const* list) {
+  release(d);
+  d->threads = threads_for(d->config);
+  int32_t failure = not_served;
+  for (; list && *list; ++list) {
+    d->backend = *list;
+    const int32_t status = (*list)->commit(*list, d);
+    if (status == ok) {
+      d->status = DFT_COMMITTED;
+      return ok;
+    }
+    release(d);
+    if (failure == not_served) failure = status;
+  }
+  return failure == not_served ? invalid : failure;
+}
+
+}  // namespace qel::dft
+
+using namespace qel;
+
+#define COMMIT(p)                                                                     \
+  QEL_EXPORT int32_t qel_dft_avx2_commit_descriptor_core_##p##_1d(DftDescriptor* d) { \
+    return dft::commit(d, dft::backends);                                             \
+  }                                                                                   \
+  QEL_EXPORT int32_t qel_dft_avx2_commit_descriptor_core_##p##_md(DftDescriptor* d) { \
+    return dft::commit(d, dft::backends);                                             \
+  }
+COMMIT(s_c2c)
+COMMIT(s_r2c)
+COMMIT(d_c2c)
+COMMIT(d_r2c)

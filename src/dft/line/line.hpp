@@ -1,0 +1,78 @@
+#pragma once
+
+// Discrete Fourier transforms of one length, complex and real: one line, or many side by side.
+
+#include <cstddef>
+#include <utility>
+
+#include "base/types.hpp"
+
+struct DftBumpState;
+
+namespace qel::dft {
+
+enum Status : int32_t { ok = 0, no_memory = 1, invalid = 3, unsupported = 6, failed = 7 };
+enum class Dir { forward, backward };  // exp(-2 pi i j k / n), exp(+2 pi i j k / n)
+
+// Blocks that belong together and are released together: a plan is plain structs in one Memory.
+// They are the core library's, or lie in an arena of the caller, who releases that as a whole.
+class Memory {
+ public:
+  explicit Memory(DftBumpState* arena = nullptr) : arena_(arena) {}
+  ~Memory();
+  Memory(Memory&& other) noexcept
+      : arena_(other.arena_), last_(std::exchange(other.last_, nullptr)), taken_(other.taken_) {}
+  Memory& operator=(Memory other) noexcept {
+    std::swap(arena_, other.arena_), std::swap(last_, other.last_), std::swap(taken_, other.taken_);
+    return *this;
+  }
+  void* take(size_t bytes);                // aligned to 64, null when refused
+  size_t taken() const { return taken_; }  // what an arena needs for these blocks
+
+ private:
+  DftBumpState* arena_;
+  void* last_ = nullptr;  // each block leads to the one before
+  size_t taken_ = 0;
+};
+
+template <class C>
+struct LineEngine;
+template <class C>
+struct RealEngine;
+
+// Read-only once made: any number of threads may use it, each with work memory of its own. A scale
+// of exactly 1 is left out; any other, NaN included, is multiplied in.
+template <class C>  // ComplexFloat, ComplexDouble
+struct Line {
+  int64_t n;
+  size_t work_bytes;  // `work` is aligned to 64
+  void row(Dir, const C* in, C* out, Real<C> scale, void* work) const;
+  // Element j of line l is in[j * is + l]. In place with is == os.
+  void columns(Dir, int64_t lines, const C* in, int64_t is, C* out, int64_t os, Real<C> scale,
+               void* work) const;
+
+  const LineEngine<C>* engine;
+};
+
+// n reals and the n / 2 + 1 values of their spectrum; steps count elements of their own side. Rows
+// may be transformed in place, both sides beginning at one address; columns may not. The values at
+// 0 and, for even n, at n / 2 have exact zeros as imaginary parts; backward, whatever stands there
+// is ignored.
+template <class C>
+struct RealLine {
+  int64_t n;
+  size_t work_bytes;
+  void forward_row(const Real<C>* in, C* out, Real<C> scale, void* work) const;
+  void backward_row(const C* in, Real<C>* out, Real<C> scale, void* work) const;
+  void forward_columns(int64_t lines, const Real<C>* in, int64_t is, C* out, int64_t os,
+                       Real<C> scale, void* work) const;
+  void backward_columns(int64_t lines, const C* in, int64_t is, Real<C>* out, int64_t os,
+                        Real<C> scale, void* work) const;
+
+  const RealEngine<C>* engine;
+};
+
+template <class L>
+Status make_line(int64_t n, Memory& memory, L* line);
+
+}  // namespace qel::dft

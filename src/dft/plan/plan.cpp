@@ -1,0 +1,212 @@
+#include "dft/plan/plan.hpp"
+
+#include "core_api/memory.hpp"
+#include "core_api/threads.hpp"
+#include "dft/plan/worker.hpp"
+
+namespace qel::dft {
+namespace {
+
+bool is_real(const DftConfig& c) { return c.domain == DFT_REAL; }
+bool is_separate(const DftConfig& c) {
+  return !is_real(c) && c.complex_storage == DFT_SEPARATE_PARTS;
+}
+
+// ---- one call ----
+
+template <class C>
+Walk make_walk(const DftConfig& c, const Lines& lines, Dir dir, bool in_place, int32_t threads) {
+  Walk w = lay_out(c, lines, dir, in_place, threads);
+  for (int k = w.first; k < w.levels; ++k) {
+    const Pass& p = w.pass[k];
+    if (!p.line) continue;
+    const bool real = is_real(c) && k == w.first;
+    const size_t line = real ? Worker<C>::real(p).work_bytes : Worker<C>::line(p).work_bytes;
+    w.line_work = std::max(w.line_work, rounded(line));
+    if (p.way != Pass::columns) w.work = std::max(w.work, Worker<C>::block_bytes(p, real));
+  }
+  w.work += w.line_work;
+  return w;
+}
+
+// A copy of all the input, without gaps.
+template <class T>
+void copy_input(const Axis* axis, int depth, T* in, T* copy) {
+  const Axis& a = axis[depth - 1];
+  if (depth == 1) return move(a.count, 1, View<T*>{in, a.in, 0}, View<T*>{copy, a.out, 0});
+  for (int64_t i = 0; i < a.count; ++i)
+    copy_input(axis, depth - 1, in + i * a.in, copy + i * a.out);
+}
+
+template <class C, class In, class Out>
+struct Call {
+  const Plan& plan;
+  const Walk& walk;
+  Dir dir;
+  In in;
+  Out out;
+
+  // A thread that has whole transforms to itself has a work array of its own.
+  bool owns_middle() const { return walk.split > (walk.is_packed ? walk.levels - 1 : walk.top); }
+
+  char* common = nullptr;  // the copy of the input, then a common work array
+  size_t copy_bytes = 0, middle_bytes = 0, each = 0;
+  char* own = nullptr;  // `each` bytes for every thread
+  Barrier* barrier = nullptr;
+
+  int32_t run() {
+    if (walk.copied) {
+      const Axis& last = walk.copy[walk.copied - 1];
+      copy_bytes = rounded(last.count * last.out * sizeof(Dense<In>));
+    }
+    middle_bytes = rounded(walk.middle * sizeof(C));
+    const int32_t threads =
+        walk.threads > 1 ? std::min(walk.threads, core::qel_serv_max_threads()) : 1;
+    const size_t shared = copy_bytes + (owns_middle() ? 0 : middle_bytes);
+    each = walk.work + (owns_middle() ? middle_bytes : 0);
+    const size_t bytes = shared + threads * each;
+
+    alignas(64) char local[64 << 10];
+    const core::Work<char> block(bytes > sizeof local ? bytes : 0, 64);
+    common = bytes > sizeof local ? block.data : local;
+    if (!common) return no_memory;
+    own = common + shared;
+    if constexpr (std::is_pointer_v<In>)
+      if (walk.copied) {
+        In const copy = reinterpret_cast<In>(common);
+        copy_input(walk.copy, walk.copied, in, copy);
+        in = copy;
+      }
+    if (threads > 1) {
+      Barrier gate(threads);
+      barrier = &gate;
+      const auto worker = [](int64_t i, int64_t n, void* call) -> int32_t {
+        static_cast<const Call*>(call)->work({i, n, static_cast<const Call*>(call)->barrier});
+        return ok;
+      };
+      if (core::qel_serv_run_threads(threads, worker, this) != -1) return ok;
+    }
+    work({0, 1, nullptr});
+    return ok;
+  }
+
+  void work(Member me) const {
+    const DftConfig& c = plan.config;
+    char* const mine = own + me.index * each;
+    char* const middle = owns_middle() ? mine + walk.work : common + copy_bytes;
+    const double scale = dir == Dir::forward ? c.forward_scale : c.backward_scale;
+    const Worker<C> worker = {.walk = walk,
+                              .dir = dir,
+                              .scale = static_cast<Real<C>>(scale),
+                              .me = me,
+                              .split = me.count > 1 ? walk.split : walk.levels,
+                              .work = mine,
+                              .middle = walk.middle ? reinterpret_cast<C*>(middle) : nullptr};
+    if constexpr (std::same_as<In, Real<C>*> && std::same_as<Out, Real<C>*>)
+      worker.packed({c.packed_format, c.dims[0].length, c.rank > 1 ? c.dims[1].length : 1,
+                     walk.cells[0], walk.cells[1]},
+                    in, out);
+    else if constexpr (std::same_as<Out, Real<C>*>)
+      worker.backward(walk.levels - 1, in, out);
+    else
+      worker.forward(walk.levels - 1, in, out);
+  }
+};
+
+template <class C, class In, class Out>
+int32_t call(const Plan& plan, const Walk& walk, Dir dir, void* in, void* out) {
+  return Call<C, In, Out>{plan, walk, dir, static_cast<In>(in) + walk.in_offset,
+                          static_cast<Out>(out) + walk.out_offset}
+      .run();
+}
+
+template <class C>
+int32_t call(const Plan& plan, const Walk& walk, Dir dir, void* const* in, void* const* out) {
+  using R = Real<C>;
+  const DftConfig& c = plan.config;
+  if (is_separate(c)) {
+    const auto side = [](void* const* arrays, int64_t offset) {
+      return Separate<C>{static_cast<R*>(arrays[0]), static_cast<R*>(arrays[1])} + offset;
+    };
+    return Call<C, Separate<C>, Separate<C>>{plan, walk, dir, side(in, walk.in_offset),
+                                             side(out, walk.out_offset)}
+        .run();
+  }
+  if (!is_real(c)) return call<C, C*, C*>(plan, walk, dir, *in, *out);
+  if (walk.is_packed) return call<C, R*, R*>(plan, walk, dir, *in, *out);
+  if (dir == Dir::forward) return call<C, R*, C*>(plan, walk, dir, *in, *out);
+  return call<C, C*, R*>(plan, walk, dir, *in, *out);
+}
+
+template <class C>
+int32_t run(const Plan& plan, Dir dir, void* const* arrays) {
+  const DftConfig& c = plan.config;
+  const Walk& walk = plan.walk[dir == Dir::backward];
+  if (c.placement == DFT_IN_PLACE) return call<C>(plan, walk, dir, arrays, arrays);
+  void* const* const out = arrays + (is_separate(c) ? 2 : 1);
+  if (*out && *out != *arrays) return call<C>(plan, walk, dir, arrays, out);
+
+  // In place after all: the results begin where the input does.
+  Walk own = make_walk<C>(c, plan.lines, dir, true, plan.threads);
+  if (is_separate(c)) return call<C>(plan, own, dir, arrays, arrays);
+  const bool from_reals = is_real(c) && (dir == Dir::forward || own.is_packed);
+  void* const begin =
+      static_cast<char*>(*arrays) + own.in_offset * (from_reals ? sizeof(Real<C>) : sizeof(C));
+  own.in_offset = own.out_offset = 0;
+  return call<C>(plan, own, dir, &begin, &begin);
+}
+
+// ---- plans ----
+
+template <class L>
+Status make_line(int64_t n, Memory& memory, const void** line) {
+  L* const made = static_cast<L*>(memory.take(sizeof(L)));
+  *line = made;
+  return made ? make_line(n, memory, made) : no_memory;
+}
+
+// Dimensions of the same length share a line.
+template <class C>
+Status make_lines(const DftConfig& c, Memory& memory, Lines& lines) {
+  if (is_real(c))
+    if (const Status status = make_line<RealLine<C>>(c.dims[0].length, memory, &lines.real))
+      return status;
+  for (int k = is_real(c); k < c.rank; ++k) {
+    for (int other = is_real(c); other < k; ++other)
+      if (c.dims[other].length == c.dims[k].length) lines.line[k] = lines.line[other];
+    if (lines.line[k]) continue;
+    if (const Status status = make_line<Line<C>>(c.dims[k].length, memory, &lines.line[k]))
+      return status;
+  }
+  return ok;
+}
+
+template <class C>
+Status make_plan(const DftConfig& config, int32_t threads, Memory& memory, Plan* plan) {
+  if (const Status status = make_lines<C>(config, memory, plan->lines)) return status;
+  const bool in_place = config.placement == DFT_IN_PLACE;
+  for (const Dir dir : {Dir::forward, Dir::backward})
+    plan->walk[dir == Dir::backward] = make_walk<C>(config, plan->lines, dir, in_place, threads);
+  return ok;
+}
+
+}  // namespace
+
+Status make_plan(const DftConfig& config, int32_t threads, Memory& memory, Plan** made) {
+  if (const Status status = check(config)) return status;
+  void* const block = memory.take(sizeof(Plan));
+  void* const nodes = memory.take(config.rank * sizeof(DftNode));
+  if (!block || !nodes) return no_memory;
+  Plan* const plan =
+      new (block) Plan{.config = config, .threads = threads, .nodes = static_cast<DftNode*>(nodes)};
+  *made = plan;
+  return config.precision == DFT_SINGLE ? make_plan<ComplexFloat>(config, threads, memory, plan)
+                                        : make_plan<ComplexDouble>(config, threads, memory, plan);
+}
+
+int32_t run(const Plan& plan, Dir dir, void* const* arrays) {
+  return plan.config.precision == DFT_SINGLE ? run<ComplexFloat>(plan, dir, arrays)
+                                             : run<ComplexDouble>(plan, dir, arrays);
+}
+
+}  // namespace qel::dft

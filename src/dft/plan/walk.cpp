@@ -1,0 +1,249 @@
+#include "dft/plan/walk.hpp"
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+namespace qel::dft {
+namespace {
+
+// Steps or offsets as they are set; forward transforms read with the first.
+struct Given {
+  int64_t first, second;
+  bool by_domain;  // backward transforms read with the second
+};
+Given given(const DftDimension& d) {
+  if (d.forward_stride) return {d.forward_stride, d.backward_stride, true};
+  return {d.input_stride, d.output_stride, false};
+}
+Given given_offsets(const DftConfig& c) {
+  if (c.dims[0].forward_stride) return {c.forward_offset, c.backward_offset, true};
+  return {c.input_offset, c.output_offset, false};
+}
+
+bool is_real(const DftConfig& c) { return c.domain == DFT_REAL; }
+bool is_packed(const DftConfig& c) {
+  return is_real(c) && c.conjugate_even_storage == DFT_PACKED_REALS;
+}
+bool has_half_spectrum(const DftConfig& c) { return is_real(c) && !is_packed(c); }
+
+// Whether real rows in place have room for their half spectra: real steps are twice the complex
+// ones, either way round.
+bool is_padded(const DftConfig& c) {
+  const Given nearest = given(c.dims[0]);
+  const auto doubled = [&](int64_t first, int64_t second) {
+    const auto fits = [=](Given g) { return g.first * second == g.second * first; };
+    bool all = fits(given_offsets(c)) && (c.batch.length == 1 || fits(given(c.batch)));
+    for (int k = 1; k < c.rank; ++k) all &= c.dims[k].length == 1 || fits(given(c.dims[k]));
+    return all;
+  };
+  return nearest.first == 1 && nearest.second == 1 &&
+         (doubled(2, 1) || (!nearest.by_domain && doubled(1, 2)));
+}
+
+struct Sides {
+  bool are_one, are_padded, is_backward;
+  Sides(const DftConfig& c, Dir dir, bool in_place)
+      : are_one(in_place && !has_half_spectrum(c)),
+        are_padded(in_place && !are_one && is_padded(c)),
+        is_backward(dir == Dir::backward) {}
+  Steps operator()(Given g) const {
+    if (are_one) return {g.first, g.first};
+    Steps s = {g.first, g.second};
+    if (are_padded && std::abs(s.in) < std::abs(s.out)) std::swap(s.in, s.out);
+    if (is_backward && (are_padded || g.by_domain)) std::swap(s.in, s.out);
+    return s;
+  }
+};
+
+constexpr int64_t together = 64;  // bytes of adjacent lines that go together
+
+// Lines along `a` that begin wherever the indices of some other axes lead. `in` and `out` are the
+// steps that count on each side.
+struct Side {
+  int64_t Axis::*in, Axis::*out;
+};
+Pass make_pass(const Axis& a, int64_t n, Side side, const Axis* begin, const Axis* end) {
+  Pass p = {.line = a.line, .n = n, .in = a.*side.in, .out = a.*side.out};
+  Axis* const over = p.over;
+  int depth = 0;
+  for (const Axis* other = begin; other != end; ++other)
+    if (other != &a) over[depth++] = {other->count, other->*side.in, other->*side.out, nullptr};
+  std::stable_sort(over, over + depth,
+                   [](const Axis& x, const Axis& y) { return std::abs(x.out) < std::abs(y.out); });
+  for (int k = 0; k < depth; ++k) {
+    Axis& last = over[std::max(p.depth - 1, 0)];
+    if (p.depth && over[k].in == last.in * last.count && over[k].out == last.out * last.count)
+      last.count *= over[k].count;
+    else
+      over[p.depth++] = over[k];
+  }
+  if (!p.depth) over[p.depth++] = {1, 0, 0, nullptr};
+  for (int k = 1; k < p.depth; ++k)
+    if (over[k].count > over[p.shared].count) p.shared = k;
+  return p;
+}
+
+// How the lines of a pass are best had. Those of the nearest axis are rows.
+void choose_way(const DftConfig& c, bool is_nearest, Pass& p) {
+  const bool is_separate = !is_real(c) && c.complex_storage == DFT_SEPARATE_PARTS;
+  const bool is_dense = p.in == 1 && p.out == 1;
+  const bool is_adjacent = p.over[0].in == 1 && p.over[0].out == 1;
+  p.way = is_nearest && (is_dense || !is_adjacent) ? Pass::rows
+          : is_adjacent && !is_separate            ? Pass::columns
+                                                   : Pass::blocks;
+  p.unit =
+      p.way == Pass::rows || p.shared > 0 ? 1 : together / (c.precision == DFT_SINGLE ? 8 : 16);
+}
+
+// Dense steps in the given order; returns the number of elements.
+int64_t make_dense(Axis* begin, Axis* end, int64_t Axis::*step) {
+  int64_t elements = 1;
+  for (Axis* a = begin; a != end; ++a) a->*step = std::exchange(elements, elements * a->count);
+  return elements;
+}
+
+void put_axes(const DftConfig& c, const Lines& lines, const Sides& sides, Walk& w) {
+  const bool real = is_real(c);
+  for (int k = 0; k < c.rank; ++k) {
+    const DftDimension& d = c.dims[k];
+    const Steps s = sides(given(d));
+    if (k == 0 && real)
+      w.axis[w.levels++] = {d.length / 2 + 1, s.in, s.out, lines.real};
+    else if (d.length > 1 || (k == c.rank - 1 && w.levels == 0))
+      w.axis[w.levels++] = {d.length, s.in, s.out, lines.line[k]};
+  }
+  const Steps s = sides(given(c.batch));
+  w.batch = {c.batch.length, s.in, s.out, nullptr};
+}
+
+// The nearest axes go inside; only a real line has to be the first.
+void sort_axes(const DftConfig& c, const Lines& lines, Walk& w) {
+  Axis* const end = w.axis + w.levels;
+  std::stable_sort(w.axis, end, [](const Axis& a, const Axis& b) {
+    return std::pair(std::abs(a.out), std::abs(a.in)) < std::pair(std::abs(b.out), std::abs(b.in));
+  });
+  Axis* const first = std::find_if(w.axis, end, [](const Axis& a) { return a.line; });
+  if (is_real(c)) {
+    Axis* const real =
+        std::find_if(first, end, [&](const Axis& a) { return a.line == lines.real; });
+    std::rotate(first, real, real + 1);
+  }
+  w.first = static_cast<int>(first - w.axis);
+  w.base = w.first == 0 && w.levels > 1 ? 1 : w.first;
+}
+
+void make_passes(const DftConfig& c, bool is_backward, bool is_input_free, Walk& w) {
+  constexpr Side across = {&Axis::in, &Axis::out}, input = {&Axis::in, &Axis::in},
+                 output = {&Axis::out, &Axis::out};
+  Axis* const axis = w.axis;
+  const bool real_last = is_real(c) && is_backward;
+  w.top = -1;
+  if (real_last)
+    for (int k = w.first + 1; k < w.levels; ++k)
+      if (axis[k].line) w.top = k;
+  if (w.top >= 0) {
+    Axis* const end = axis + w.top + 1;
+    Axis inner[most_axes];  // from the input to the work array
+    std::copy(axis, end, inner);
+    if (!is_input_free) w.middle = make_dense(inner, inner + w.top + 1, &Axis::out);
+    const Side side = is_input_free ? input : across;
+    w.pass[w.top] = make_pass(inner[w.top], inner[w.top].count, side, inner, inner + w.top);
+    if (!is_input_free)
+      for (int k = 0; k <= w.top; ++k) axis[k].in = inner[k].out;
+  }
+  for (int k = w.first; k < w.levels; ++k) {
+    if (k == w.first)
+      w.pass[k] = make_pass(axis[k], is_real(c) ? c.dims[0].length : axis[k].count, across, axis,
+                            axis + w.base + 1);
+    else if (axis[k].line && k != w.top)
+      w.pass[k] = make_pass(axis[k], axis[k].count, real_last ? input : output, axis, axis + k);
+    if (axis[k].line) choose_way(c, k == 0, w.pass[k]);
+  }
+}
+
+// From the outermost axis on, the first with work for each thread.
+void share(int32_t threads, Walk& w) {
+  if (w.is_packed && w.batch.count >= threads) {
+    w.threads = threads;
+    w.split = w.levels;
+    return;
+  }
+  for (w.split = w.levels - 1; w.split > w.base; --w.split)
+    if (w.axis[w.split].count >= threads) {
+      w.threads = threads;
+      return;
+    }
+  int64_t most = 1;
+  for (int k = w.first; k < w.levels; ++k)
+    if (w.axis[k].line) {
+      const Pass& p = w.pass[k];
+      most = std::max(most, (p.over[p.shared].count + p.unit - 1) / p.unit);
+    }
+  w.threads = static_cast<int32_t>(std::min<int64_t>(threads, most));
+}
+
+}  // namespace
+
+Status check(const DftConfig& c) {
+  const auto is = [](uint32_t code, uint32_t a, uint32_t b) { return code == a || code == b; };
+  const bool real = is_real(c), packed = is_packed(c), in_place = c.placement == DFT_IN_PLACE;
+  const uint32_t storage = real ? c.conjugate_even_storage : c.complex_storage;
+  if (!is(c.precision, DFT_SINGLE, DFT_DOUBLE) || !is(c.domain, DFT_COMPLEX, DFT_REAL) ||
+      !is(c.placement, DFT_IN_PLACE, DFT_OUT_OF_PLACE) ||
+      !is(storage, DFT_COMPLEX_ELEMENTS, real ? DFT_PACKED_REALS : DFT_SEPARATE_PARTS) ||
+      c.rank < 1 || c.rank > 7 || c.batch.length < 1)
+    return invalid;
+  if (c.ordering != DFT_ORDERED || c.transpose != DFT_NONE) return unsupported;
+  if (packed && (c.rank > 2 || c.packed_format < DFT_CCS || c.packed_format > DFT_PERM))
+    return unsupported;
+  const auto leads = [&](const DftDimension& d) {
+    if (d.length == 1) return true;
+    if (d.forward_stride || d.backward_stride) return d.forward_stride && d.backward_stride;
+    const bool writes = !in_place || has_half_spectrum(c);
+    return d.input_stride && (d.output_stride || !writes);
+  };
+  if (!std::all_of(c.dims, c.dims + c.rank, leads) || !leads(c.batch)) return invalid;
+  const Given nearest = given(c.dims[0]);
+  const bool needs_room =
+      has_half_spectrum(c) && in_place && nearest.first == 1 && nearest.second == 1;
+  return needs_room && !is_padded(c) ? invalid : ok;
+}
+
+Steps steps_of(const DftConfig& c, Dir dir, const DftDimension& d) {
+  return Sides(c, dir, c.placement == DFT_IN_PLACE)(given(d));
+}
+
+Walk lay_out(const DftConfig& c, const Lines& lines, Dir dir, bool in_place, int32_t threads) {
+  const bool backward = dir == Dir::backward, packed = is_packed(c);
+  const Sides sides(c, dir, in_place);
+  Walk w = {};
+  const Steps offsets = sides(given_offsets(c));
+  w.in_offset = offsets.in, w.out_offset = offsets.out;
+  put_axes(c, lines, sides, w);
+  if (packed) {
+    w.is_packed = true;
+    int64_t Axis::*const kept = backward ? &Axis::in : &Axis::out;
+    for (int k = 0; k < c.rank; ++k) {
+      const Steps s = sides(given(c.dims[k]));
+      w.cells[k] = backward ? s.in : s.out;
+    }
+    w.middle = make_dense(w.axis, w.axis + w.levels, kept);
+  } else if (w.batch.count > 1 || w.batch.in || w.batch.out) {
+    w.axis[w.levels++] = w.batch;
+  }
+  const bool copied = in_place && has_half_spectrum(c) && !sides.are_padded;
+  if (copied) {
+    w.copied = w.levels;
+    std::copy(w.axis, w.axis + w.levels, w.copy);
+    if (!backward) w.copy[0].count = c.dims[0].length;
+    make_dense(w.copy, w.copy + w.copied, &Axis::out);
+    for (int k = 0; k < w.levels; ++k) w.axis[k].in = w.copy[k].out;
+  }
+  sort_axes(c, lines, w);
+  make_passes(c, backward, in_place || packed || (c.aux_flags & 16), w);
+  share(threads, w);
+  return w;
+}
+
+}  // namespace qel::dft

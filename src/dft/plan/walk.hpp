@@ -1,0 +1,84 @@
+#pragma once
+
+// The way of one direction through the data: all lines along one axis, then along the next.
+
+#include "dft/line/line.hpp"
+#include "kernel_api/dft.hpp"
+
+namespace qel::dft {
+
+inline constexpr int most_axes = 8;  // seven dimensions and the batch
+
+// A dimension, or a batch without a line. Steps count elements of each side; half a spectrum has
+// n / 2 + 1 in its first dimension.
+struct Axis {
+  int64_t count, in, out;
+  const void* line;
+};
+
+// All lines along one axis.
+struct Pass {
+  enum Way { rows, columns, blocks };  // singly, adjacent ones as they lie, others by dense blocks
+  Way way;
+  const void* line;
+  int64_t n, in, out;  // length, and steps along a line
+  int depth;
+  Axis over[most_axes];  // where the lines begin, the nearest first
+  int shared;            // which of these the threads divide among them,
+  int64_t unit;          // and how many go together
+};
+
+// Everything inside an axis is done for one of its indices after the other, then the lines along
+// it. Real data are the first lines of all; backward the last ones, and what is between lies in the
+// input or in a work array.
+struct Walk {
+  int levels;
+  Axis axis[most_axes];
+  Pass pass[most_axes];
+  int first;       // the axis whose lines read the input; backward real ones write the output
+  int base;        // its lines are done over all indices of this axis at a time
+  int top;         // backward real data: the axis whose lines write the work array
+  int64_t middle;  // elements of that array or, for packed data, of half a spectrum; 0 for none
+
+  int32_t threads;
+  int split;  // each thread has a range of this axis to itself; all share what is outside
+
+  size_t line_work, work;  // bytes for each thread: for a line, and with the blocks behind that
+
+  int64_t in_offset, out_offset;
+  // Half a spectrum as packed reals: one transform at a time, with the steps of its cells.
+  bool is_packed;
+  Axis batch;
+  int64_t cells[2];
+  // Real data in place without room for the spectrum: the input is copied first. The output steps
+  // of these axes are those of the copy.
+  int copied;
+  Axis copy[most_axes];
+};
+
+struct Lines {
+  const void* line[7];  // of each dimension with complex lines
+  const void* real;     // of the first one of real data
+};
+
+struct Plan {
+  DftConfig config;
+  int32_t threads;
+  Lines lines;
+  Walk walk[2];    // forward, backward
+  DftNode* nodes;  // of the dimensions behind the first
+};
+
+// Whether the settings fit together, and there is a way for them.
+Status check(const DftConfig& config);
+
+// What one direction reads and writes with.
+struct Steps {
+  int64_t in, out;
+};
+Steps steps_of(const DftConfig& config, Dir dir, const DftDimension& dimension);
+
+// The way with the settings of a plan, but for another placement or number of threads.
+Walk lay_out(const DftConfig& config, const Lines& lines, Dir dir, bool in_place, int32_t threads);
+
+}  // namespace qel::dft

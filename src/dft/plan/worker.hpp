@@ -1,0 +1,177 @@
+#pragma once
+
+// What one thread does of a walk.
+
+#include "dft/plan/data.hpp"
+#include "dft/plan/pack.hpp"
+#include "dft/plan/team.hpp"
+#include "dft/plan/walk.hpp"
+
+namespace qel::dft {
+
+template <class Data>
+struct DenseOf;
+template <class T>
+struct DenseOf<T*> {
+  using type = T;
+};
+template <class C>
+struct DenseOf<Separate<C>> {
+  using type = C;
+};
+// What the elements become in a dense block.
+template <class Data>
+using Dense = typename DenseOf<Data>::type;
+
+// Elements of a line of n on the side that has T, while the other one has Other.
+template <class T, class Other>
+constexpr int64_t length_of(int64_t n) {
+  return Complex<T> && !Complex<Other> ? n / 2 + 1 : n;
+}
+
+constexpr size_t rounded(size_t bytes) { return (bytes + 63) / 64 * 64; }
+
+template <class C>
+struct Worker {
+  using R = Real<C>;
+  static constexpr int64_t width = 64 / sizeof(C);  // lines of a dense block
+
+  const Walk& walk;
+  Dir dir;
+  R scale;
+  Member me;
+  int split;   // that of the walk; beyond its axes for a thread by itself
+  char* work;  // for a line, and for blocks behind that
+  C* middle;   // the work array; null when the input serves
+
+  bool is_shared(int k) const { return k >= split; }
+  void sync(int k) const {
+    if (is_shared(k)) me.barrier->wait();
+  }
+  Range range(int k) const {
+    return k == split ? me.share(walk.axis[k].count, 1) : Range{0, walk.axis[k].count};
+  }
+
+  // ---- complex data, and real data on their way to a spectrum ----
+
+  template <class In, class Out>
+  void forward(int k, In in, Out out) const {
+    const Axis& a = walk.axis[k];
+    if (k == walk.base) {
+      pass(walk.pass[walk.first], in, out, scale, is_shared(k));
+    } else {
+      const Range r = range(k);
+      for (int64_t i = r.begin; i < r.end; ++i) forward(k - 1, in + i * a.in, out + i * a.out);
+    }
+    if (k == walk.first || !a.line) return;
+    sync(k);
+    pass(walk.pass[k], out, out, R{1}, is_shared(k));
+  }
+
+  // ---- from a spectrum to real data: the same turned round ----
+
+  void backward(int k, C* in, R* out) const {
+    const Axis& a = walk.axis[k];
+    if (k != walk.first && a.line) {
+      C* const to = k == walk.top && middle ? middle : in;
+      sync(k);  // others may still need what the work array has
+      pass(walk.pass[k], in, to, R{1}, is_shared(k));
+      sync(k);
+      in = to;
+    }
+    if (k == walk.base) return pass(walk.pass[walk.first], in, out, scale, is_shared(k));
+    const Range r = range(k);
+    for (int64_t i = r.begin; i < r.end; ++i) backward(k - 1, in + i * a.in, out + i * a.out);
+  }
+
+  // ---- packed spectra: each transform has its values in `middle` for a while ----
+
+  void packed(const Packed<C>& format, R* in, R* out) const {
+    const int last = walk.levels - 1;
+    const bool together = split < walk.levels, packs = !together || me.index == 0;
+    const Range r = together ? Range{0, walk.batch.count} : me.share(walk.batch.count, 1);
+    for (int64_t i = r.begin; i < r.end; ++i) {
+      R *const from = in + i * walk.batch.in, *const to = out + i * walk.batch.out;
+      if (dir == Dir::forward)
+        forward(last, from, middle);
+      else if (packs)
+        format.unpack(from, middle);
+      if (together) me.barrier->wait();
+      if (dir == Dir::backward)
+        backward(last, middle, to);
+      else if (packs)
+        format.pack(middle, to);
+      if (together) me.barrier->wait();
+    }
+  }
+
+  // ---- all lines along one axis ----
+
+  template <class In, class Out>
+  void pass(const Pass& p, In in, Out out, R by, bool is_shared) const {
+    lines(p, p.depth - 1, in, out, by, is_shared ? p.shared : -1);
+  }
+
+  template <class In, class Out>
+  void lines(const Pass& p, int d, In in, Out out, R by, int shared) const {
+    const Axis& a = p.over[d];
+    const Range r = d == shared ? me.share(a.count, p.unit) : Range{0, a.count};
+    if (d > 0) {
+      for (int64_t i = r.begin; i < r.end; ++i)
+        lines(p, d - 1, in + i * a.in, out + i * a.out, by, shared);
+      return;
+    }
+    if constexpr (std::is_pointer_v<In>) {
+      if (p.way == Pass::columns)
+        return columns(p, r.end - r.begin, in + r.begin, p.in, out + r.begin, p.out, by);
+      if (p.way == Pass::rows && p.in == 1 && p.out == 1) {
+        for (int64_t i = r.begin; i < r.end; ++i) row(p, in + i * a.in, out + i * a.out, by);
+        return;
+      }
+    }
+    const int64_t step = p.way == Pass::rows ? 1 : width;
+    for (int64_t i = r.begin; i < r.end; i += step)
+      block(p, std::min(step, r.end - i), a, in + i * a.in, out + i * a.out, by);
+  }
+
+  // The dense lines of both sides lie in one place when their elements are alike.
+  static size_t block_bytes(const Pass& p, bool is_real) {
+    const int64_t lines = p.way == Pass::rows ? 1 : width;
+    const size_t values = rounded(length_of<C, R>(p.n) * lines * sizeof(C));
+    return is_real ? values + rounded(p.n * lines * sizeof(R)) : rounded(p.n * lines * sizeof(C));
+  }
+  template <class In, class Out>
+  void block(const Pass& p, int64_t count, const Axis& a, In in, Out out, R by) const {
+    using A = Dense<In>;
+    using B = Dense<Out>;
+    const int64_t begin = length_of<A, B>(p.n), end = length_of<B, A>(p.n);
+    const int64_t apart = p.way == Pass::rows ? 1 : width;
+    char* const first = work + walk.line_work;
+    char* const second = std::same_as<A, B> ? first : first + rounded(begin * apart * sizeof(A));
+    A* const before = reinterpret_cast<A*>(first);
+    B* const after = reinterpret_cast<B*>(second);
+    move(begin, count, View<In>{in, p.in, a.in}, View<A*>{before, apart, 1});
+    if (p.way == Pass::rows)
+      row(p, before, after, by);
+    else
+      columns(p, count, before, apart, after, apart, by);
+    move(end, count, View<B*>{after, apart, 1}, View<Out>{out, p.out, a.out});
+  }
+
+  void row(const Pass& p, C* in, C* out, R by) const { line(p).row(dir, in, out, by, work); }
+  void row(const Pass& p, R* in, C* out, R by) const { real(p).forward_row(in, out, by, work); }
+  void row(const Pass& p, C* in, R* out, R by) const { real(p).backward_row(in, out, by, work); }
+  void columns(const Pass& p, int64_t count, C* in, int64_t is, C* out, int64_t os, R by) const {
+    line(p).columns(dir, count, in, is, out, os, by, work);
+  }
+  void columns(const Pass& p, int64_t count, R* in, int64_t is, C* out, int64_t os, R by) const {
+    real(p).forward_columns(count, in, is, out, os, by, work);
+  }
+  void columns(const Pass& p, int64_t count, C* in, int64_t is, R* out, int64_t os, R by) const {
+    real(p).backward_columns(count, in, is, out, os, by, work);
+  }
+  static const Line<C>& line(const Pass& p) { return *static_cast<const Line<C>*>(p.line); }
+  static const RealLine<C>& real(const Pass& p) { return *static_cast<const RealLine<C>*>(p.line); }
+};
+
+}  // namespace qel::dft

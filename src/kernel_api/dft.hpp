@@ -1,0 +1,173 @@
+#pragma once
+
+// Fourier transforms. A caller makes a descriptor for a precision, a domain and lengths, changes
+// its settings, commits it, and computes through its two compute pointers. Both libraries read the
+// record.
+
+#include "kernel_api/function.hpp"
+
+struct DftDescriptor;
+
+// One dimension of a committed descriptor: what the exports for single dimensions work with.
+struct DftNode {
+  // Transforms a dense line, in place too, with the scale of the node. `work` has `work_bytes`,
+  // aligned to 64, or is null.
+  using Kernel = int32_t (*)(const void* in, void* out, const DftNode* node, void* work);
+  int64_t length, input_stride, output_stride;
+  Kernel forward, backward;              // complex lines
+  Kernel real_forward, real_backward;    // the first node of a real descriptor, else null
+  double forward_scale, backward_scale;  // those of the descriptor on the first node, 1 on others
+  const void *line, *real_line;          // qel::dft::Line and RealLine of this length
+  struct DftFourStep* four_step;         // null unless the four-step set-up was asked for
+  const DftNode* next;
+  DftDescriptor* descriptor;
+  size_t work_bytes;
+};
+
+enum DftCode : uint32_t {
+  DFT_COMMITTED = 30,
+  DFT_UNCOMMITTED,
+  DFT_COMPLEX,
+  DFT_REAL,
+  DFT_SINGLE = 35,
+  DFT_DOUBLE,
+  DFT_COMPLEX_ELEMENTS = 39,  // storages
+  DFT_PACKED_REALS,
+  DFT_SEPARATE_PARTS = 42,
+  DFT_IN_PLACE,  // placements
+  DFT_OUT_OF_PLACE,
+  DFT_ORDERED = 48,
+  DFT_WORKSPACE_ALLOWED = 51,
+  DFT_WORKSPACE_AVOIDED,
+  DFT_NONE,
+  DFT_CCS,  // formats of packed reals
+  DFT_PACK,
+  DFT_PERM,
+  DFT_DEFAULT_FORMAT
+};
+
+// A dimension, or the batch with its count and distances. Steps count elements of their side. The
+// last two take the place of the others when they are set: forward transforms read with the first
+// and write with the second, backward ones the other way round.
+struct DftDimension {
+  int64_t length, input_stride, output_stride, forward_stride, backward_stride;
+};
+
+// What callers set: what has a method by that, the rest directly, before the commit.
+struct DftConfig {
+  uint32_t precision, domain;
+  uint32_t complex_storage, real_storage, conjugate_even_storage;
+  uint32_t placement, packed_format, workspace, ordering, transpose;
+  int32_t rank;
+  DftDimension dims[7], batch;  // dims[0] is the fastest
+  int64_t input_offset, output_offset, forward_offset, backward_offset;
+  double forward_scale, backward_scale;
+  int32_t thread_limit;  // 0: the core library's
+  int32_t user_threads;  // threads of the caller that compute at a time
+  uint32_t aux_flags;    // 16: out of place, the input may serve as work memory
+  char tag[10];
+};
+
+// Reads the first `array_count` pointers: data | in, out | re, im | in_re, in_im, out_re, out_im.
+using DftCompute = int32_t (*)(DftDescriptor*, void*, void*, void*, void*);
+
+struct DftBackend {
+  int32_t (*commit)(const DftBackend*, DftDescriptor*);  // 0, 100 for "not mine", or a failure
+  void (*release)(const DftBackend*, DftDescriptor*);
+};
+
+// Memory of the caller. Nothing in it is released, so it goes as a whole.
+struct DftBumpState {
+  uint64_t cursor;  // the next free byte; a number of bytes while measuring
+  uint64_t place;   // 0: nothing is to lie there
+};
+struct DftArena {
+  DftBumpState* states[3];  // all comes from the first
+  uint32_t mode;            // 1 measures: everything works, and the first cursor grows by its size
+};
+
+struct DftDescriptor {
+  DftNode node;                                  // dimension 0: a descriptor is its own first node
+  DftCompute compute_forward, compute_backward;  // null until committed
+  uint32_t magic, status, array_count;
+  int32_t threads;
+  DftConfig config;
+  const struct DftMethods* methods;
+  const DftBackend* const* backends;  // ends with null
+  const DftBackend* backend;
+  void* plan;
+  DftArena* arena;  // the caller's memory; null for the core's
+};
+
+// All but `destroy` return 0, 1 without memory, or 3 for what cannot be. Arrays of strides have the
+// offset first. Whatever a setter changes, but for the tag and the thread limit, asks for a new
+// commit.
+struct DftMethods {
+  using Plain = int32_t (*)(DftDescriptor*);
+  using Get = int32_t (*)(const DftDescriptor*, int64_t*);
+  using SetAll = int32_t (*)(DftDescriptor*, const int64_t*);
+  using Set = int32_t (*)(DftDescriptor*, int64_t);
+  Plain commit, commit_as_is;  // the same
+  Get get_input_strides, get_output_strides;
+  SetAll set_input_strides, set_output_strides;
+  Get get_lengths;
+  int32_t (*get_tag)(const DftDescriptor*, char*, uint64_t size);
+  int32_t (*set_tag)(DftDescriptor*, const char*, uint64_t size, uint32_t fill);
+  int32_t (*get_scale)(const DftDescriptor*, double*, uint32_t which);  // 4 forward, 5 backward
+  int32_t (*set_scale)(DftDescriptor*, double, uint32_t which);
+  int32_t (*copy)(const DftDescriptor*, DftDescriptor** copy);  // its settings, uncommitted
+  Get get_input_distance, get_output_distance, get_count;
+  Set set_input_distance, set_output_distance, set_count;
+  Get get_threads;
+  Set set_thread_limit;
+  Get get_rank;
+  Set set_forward_distance, set_backward_distance;
+  void (*destroy)(DftDescriptor*);
+  Plain nothing;
+  Get get_forward_distance, get_backward_distance;
+  Get get_forward_strides, get_backward_strides;
+  SetAll set_forward_strides, set_backward_strides;
+};
+
+// ---- new descriptors; the handle changes only on success ----
+
+QEL_KERNEL_FUNCTION(int32_t, qel_dft_avx2_dfti_create_node, DftDescriptor** handle,
+                    uint32_t precision, uint32_t domain, uint32_t rank, const int64_t* lengths,
+                    DftArena* arena)
+
+// M(letters, precision, domain)
+#define QEL_DFT_CLASSES(M)       \
+  M(sc, DFT_SINGLE, DFT_COMPLEX) \
+  M(sr, DFT_SINGLE, DFT_REAL) M(dc, DFT_DOUBLE, DFT_COMPLEX) M(dr, DFT_DOUBLE, DFT_REAL)
+#define CLASS(p, ...)                                                                           \
+  QEL_KERNEL_FUNCTION(int32_t, qel_dft_avx2_dfti_create_##p##1d, DftDescriptor** handle,        \
+                      int64_t length, DftArena* arena)                                          \
+  QEL_KERNEL_FUNCTION(int32_t, qel_dft_avx2_dfti_create_##p##md, DftDescriptor** handle,        \
+                      uint32_t rank, const int64_t* lengths, DftArena* arena)                   \
+  /* Who can compute a descriptor: those of create_node have nobody. Returns the descriptor. */ \
+  QEL_KERNEL_FUNCTION(DftDescriptor*, qel_dft_avx2_dfti_set_bkdlist_##p##1d,                    \
+                      DftDescriptor** handle)                                                   \
+  QEL_KERNEL_FUNCTION(DftDescriptor*, qel_dft_avx2_dfti_set_bkdlist_##p##md, DftDescriptor** handle)
+QEL_DFT_CLASSES(CLASS)
+#undef CLASS
+
+// ---- commits that need no list ----
+
+#define COMMIT(name) \
+  QEL_KERNEL_FUNCTION(int32_t, qel_dft_avx2_commit_descriptor_core_##name, DftDescriptor*)
+COMMIT(s_c2c_1d)
+COMMIT(s_c2c_md)
+COMMIT(s_r2c_1d)
+COMMIT(s_r2c_md)
+COMMIT(d_c2c_1d)
+COMMIT(d_c2c_md)
+COMMIT(d_r2c_1d)
+COMMIT(d_r2c_md)
+#undef COMMIT
+
+// ---- reports ----
+
+// One line about the descriptor, while the core library is verbose.
+QEL_KERNEL_FUNCTION(void, qel_dft_avx2_dfti_verbose, DftDescriptor*)
+// As many characters as fit, without a zero behind them.
+QEL_KERNEL_FUNCTION(int32_t, qel_dft_avx2_dfti_get_version_string, char* text, uint64_t size)

@@ -1,0 +1,186 @@
+// y += alpha * op(A) * x for a matrix stored by diagonals, with one vector or many columns.
+
+#include "spblas/diagonals.hpp"
+
+namespace qel::spblas {
+namespace {
+
+template <class T, class Int>
+struct Dia {
+  const T* value;
+  int64_t ld;
+  const Int* distance;
+  int64_t count;
+};
+
+// Calls add(diagonal, mirrored) for those of op(A) that stored diagonal g gives: none, one, or one
+// on each side. Then the direct one comes first; with many columns the lower one does.
+template <class T, class Int, class Add>
+inline void expand(const Variant& v, bool many, T alpha, const Dia<T, Int>& a, int64_t g,
+                   const Add& add) {
+  const bool hermitian = v.shape == Shape::hermitian;
+  const bool antisymmetric = v.shape == Shape::antisymmetric;
+  const bool both = hermitian || antisymmetric || v.shape == Shape::symmetric;
+  const bool transposed = v.op == Op::transpose ? !hermitian : is_transposed(v.op) && !both;
+  const int64_t d = a.distance[g], side = v.upper != (antisymmetric && transposed) ? -d : d;
+  if (v.shape == Shape::diagonal && d != 0) return;
+  if (both || v.shape == Shape::triangular)
+    if (side > 0 || (d == 0 && (v.unit || antisymmetric))) return;
+  const T* const value = a.value + g * a.ld;
+  const bool conjugated = is_conjugated(v.op) || (hermitian && v.op == Op::transpose && d != 0);
+  Diagonal<T> direct{d, value, conjugated, alpha}, mirror{-d, value - d, conjugated, alpha};
+  if (transposed) std::swap(direct, mirror);
+  mirror.conjugated ^= hermitian;
+  if (antisymmetric) mirror.factor = -alpha;
+  const bool twice = both && d != 0, lower_first = many && mirror.distance < 0;
+  if (twice && lower_first) add(mirror, true);
+  add(direct, false);
+  if (twice && !lower_first) add(mirror, true);
+}
+
+// Terms come by tiles of the stored matrix, 20,000 rows by 5,000 columns, and within a tile in the
+// order of storage. The last tiles take what is left.
+constexpr int64_t tile_number(int64_t i, int64_t n, int64_t size) {
+  return std::min(i / size, std::max<int64_t>(n / size, 1) - 1);
+}
+
+template <class T>
+struct Ranked : Diagonal<T> {
+  bool mirrored;  // stored at (i + distance, i)
+  int place;
+  int64_t rank = 0, until = 0;  // among the terms of a row, and the row where that ends
+
+  static constexpr int most = 64;
+  void find(int64_t i, int64_t m, int64_t k) {
+    const int64_t row = mirrored ? i + this->distance : i,
+                  column = mirrored ? i : i + this->distance;
+    rank = until = INT64_MAX;  // outside the matrix
+    if (row < 0 || column < 0) {
+      until = i - std::min(row, column);
+    } else if (row < m && column < k) {
+      const int64_t tile =
+          tile_number(row, m, 20000) * (k / 5000 + 1) + tile_number(column, k, 5000);
+      rank = tile * most + place;
+      until = i + std::min({m - row, k - column, 5000 - row % 5000, 5000 - column % 5000});
+    }
+  }
+};
+
+// Rows go together as long as they have the same terms in the same order, and fit the caches.
+template <Terms terms, class T>
+void add_by_tiles(int64_t m, int64_t k, Ranked<T>* diagonals, int count, Columns<const T> x,
+                  Columns<T> y) {
+  constexpr int64_t together = 16384;
+  const int64_t rows = std::max(m, k);
+  int64_t begin = 0;
+  int inside = 0;  // so many of them have elements in these rows
+  for (int64_t i = 0, next; i <= rows; i = next) {
+    next = i < rows ? std::min(rows, (i / together + 1) * together) : rows + 1;
+    bool same = i % together != 0 && i < rows;
+    int still = 0;
+    for (int g = 0; g < count; ++g) {
+      Ranked<T>& d = diagonals[g];
+      if (d.until <= i) d.find(i, m, k);
+      next = std::min(next, d.until);
+      still += d.rank != INT64_MAX;
+      same &= g == 0 || diagonals[g - 1].rank <= d.rank;
+    }
+    if (same && still == inside) continue;
+    Diagonal<T> batch[8];
+    for (int g = 0, n; g < inside; g += n) {
+      n = std::min(8, inside - g);
+      std::copy_n(diagonals + g, n, batch);
+      add_diagonals<terms>(begin, i, false, batch, n, x, y);
+    }
+    for (int g = 1; g < count; ++g)  // few change their places
+      for (int to = g; to > 0 && diagonals[to].rank < diagonals[to - 1].rank; --to)
+        std::swap(diagonals[to], diagonals[to - 1]);
+    begin = i;
+    inside = still;
+  }
+}
+
+template <class T, class Int>
+[[gnu::noinline]] void multiply(Variant v, bool many, int64_t m, int64_t k, T alpha,
+                                const Dia<T, Int>& a, Columns<const T> x, Columns<T> y) {
+  if (v.unit)
+    for (int64_t j = 0; j < y.count; ++j) add_identity(m, alpha, x.at + j * x.ld, y.at + j * y.ld);
+  if (m < 1 || k < 1) return;
+  constexpr bool single_complex = std::same_as<T, ComplexFloat>;
+  Ranked<T> diagonals[Ranked<T>::most];
+  int count = 0;
+  const auto flush = [&] {
+    if (single_complex && many)
+      add_by_tiles<Terms{true, single_complex}>(m, k, diagonals, count, x, y);
+    else
+      add_by_tiles<Terms{true, false}>(m, k, diagonals, count, x, y);
+    count = 0;
+  };
+  const int64_t far = std::max(m, k);
+  for (int64_t g = 0; g < a.count; ++g)
+    if (-far < a.distance[g] && a.distance[g] < far)
+      expand(v, many, alpha, a, g, [&](const Diagonal<T>& d, bool mirrored) {
+        diagonals[count] = {d, mirrored, count};
+        if (++count == Ranked<T>::most) flush();
+      });
+  flush();
+}
+
+// Diagonal matrices with one vector: alpha meets x first.
+template <class T, class Int>
+void multiply_diagonal(bool conjugated, int64_t m, T alpha, const Dia<T, Int>& a, const T* x,
+                       T* y) {
+  for (int64_t g = 0; g < a.count; ++g)
+    if (a.distance[g] == 0)
+      map(
+          m,
+          [=]<class V>(V& y, const V& x, const V& value) {
+            y = add_product<true>(y, conjugated ? conj(value) : value, scaled(x, splat<V>(alpha)));
+          },
+          Strided<T>{y, 1}, Strided<const T>{x, 1}, Strided<const T>{a.value + g * a.ld, 1});
+}
+
+}  // namespace
+}  // namespace qel::spblas
+
+#define ONE(name, build, Int, p, T)                                                   \
+  QEL_EXPORT void build##p##dia##name##__mvout_par(QEL_DIA_MVOUT_PAR(T, Int)) {       \
+    qel::spblas::multiply<T, Int>(qel::spblas::variant(#name), false, *m, *k, *alpha, \
+                                  {val, *ld, dist, *ndiag}, {x, 0, 1}, {y, 0, 1});    \
+  }
+#define COLUMNS(name, k, build, Int, p, T)                                           \
+  QEL_EXPORT void build##p##dia##name##__mmout_par(QEL_DIA_MMOUT_PAR(T, Int)) {      \
+    const int64_t n = int64_t{*last} - *first + 1, j = int64_t{*first} - 1;          \
+    qel::spblas::multiply<T, Int>(qel::spblas::variant(#name), true, *m, *k, *alpha, \
+                                  {val, *ld, dist, *ndiag}, {b + j * *ldb, *ldb, n}, \
+                                  {c + j * *ldc, *ldc, n});                          \
+  }
+#define MANY(name, ...) COLUMNS(name, k, __VA_ARGS__)
+#define DIAGONAL(name, build, Int, p, T)                                                           \
+  QEL_EXPORT void build##p##dia##name##__mvout_par(QEL_DIA_MVOUT_PAR(T, Int)) {                    \
+    qel::spblas::multiply_diagonal<T, Int>(qel::is_conjugated(qel::spblas::variant(#name).op), *m, \
+                                           *alpha, {val, *ld, dist, *ndiag}, x, y);                \
+  }                                                                                                \
+  COLUMNS(name, m, build, Int, p, T)
+#define STRICT(M, name, ...) M(1##name##l_f, __VA_ARGS__) M(1##name##u_f, __VA_ARGS__)
+#define TRIANGLES(M, name, ...) \
+  M(1##name##lnf, __VA_ARGS__)  \
+  M(1##name##luf, __VA_ARGS__) M(1##name##unf, __VA_ARGS__) M(1##name##uuf, __VA_ARGS__)
+#define REAL(M, ...)            \
+  M(1ng__f, __VA_ARGS__)        \
+  M(1tg__f, __VA_ARGS__)        \
+  TRIANGLES(M, nt, __VA_ARGS__) \
+  TRIANGLES(M, tt, __VA_ARGS__) TRIANGLES(M, ns, __VA_ARGS__) STRICT(M, na, __VA_ARGS__)
+#define COMPLEX(M, ...)         \
+  M(1cg__f, __VA_ARGS__)        \
+  TRIANGLES(M, ct, __VA_ARGS__) \
+  TRIANGLES(M, cs, __VA_ARGS__) \
+  TRIANGLES(M, nh, __VA_ARGS__) TRIANGLES(M, th, __VA_ARGS__) STRICT(M, ca, __VA_ARGS__)
+#define ALL(...)         \
+  REAL(ONE, __VA_ARGS__) \
+  REAL(MANY, __VA_ARGS__) STRICT(MANY, ta, __VA_ARGS__) DIAGONAL(1nd_nf, __VA_ARGS__)
+#define ALL_COMPLEX(...) \
+  COMPLEX(ONE, __VA_ARGS__) COMPLEX(MANY, __VA_ARGS__) DIAGONAL(1cd_nf, __VA_ARGS__)
+QEL_SPBLAS_SD(ALL)
+QEL_SPBLAS_CZ(ALL)
+QEL_SPBLAS_CZ(ALL_COMPLEX)
