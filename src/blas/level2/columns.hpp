@@ -126,8 +126,10 @@ inline void sum_in_lanes(int64_t m, T (&sum)[C], Rows rows) {
   int64_t i = 0;
   if (m >= step) {
     Vec<T> lane_sum[C];
+#pragma GCC unroll 4
     for (int c = 0; c < C; ++c) lane_sum[c] = first_lane<Vec<T>>(sum[c]);
     for (; i < m / step * step; i += width) rows(i, lane_sum);
+#pragma GCC unroll 4
     for (int c = 0; c < C; ++c) sum[c] = sum_halves(lane_sum[c]);
   }
   for (; i < m; ++i) rows(i, sum);
