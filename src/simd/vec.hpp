@@ -157,6 +157,12 @@ inline V load_partial(const T* p, int64_t count) {
     return {(typename V::Native)_mm_maskload_pd(q, (__m128i)mask)};
 }
 
+// The same where the whole register is likely, or known at compile time.
+template <class V, class T>
+[[gnu::always_inline]] inline V load_count(const T* p, int64_t count) {
+  return count >= V::lanes ? load<V>(p) : load_partial<V>(p, count);
+}
+
 // As load_partial with copies of the first element in the idle lanes: a zero there could meet an
 // infinity and raise an exception that no element of the result explains. count is at least 1.
 template <class V, class T>
@@ -261,6 +267,38 @@ inline Vec<T, N> fmaddsub(Vec<T, N> a, Vec<T, N> b, Vec<T, N> c) {
     for (int i = 0; i < V::reals; ++i) c.v[i] = fma(a.v[i], b.v[i], i % 2 ? c.v[i] : -c.v[i]);
     return c;
   }
+}
+
+// a - b in the real parts of complex elements, a + b in the imaginary parts.
+template <Complex T, int N>
+inline Vec<T, N> add_alternately(Vec<T, N> a, Vec<T, N> b) {
+  using V = Vec<T, N>;
+  using Native = typename V::Native;
+  if constexpr (sizeof(V) == 32 && sizeof(Real<T>) == 4) {
+    return {(Native)_mm256_addsub_ps(a.v, b.v)};
+  } else if constexpr (sizeof(V) == 32) {
+    return {(Native)_mm256_addsub_pd(a.v, b.v)};
+  } else if constexpr (sizeof(V) == 16 && sizeof(Real<T>) == 4) {
+    return {(Native)_mm_addsub_ps(a.v, b.v)};
+  } else if constexpr (sizeof(V) == 16) {
+    return {(Native)_mm_addsub_pd(a.v, b.v)};
+  } else {
+    for (int i = 0; i < V::reals; ++i) a.v[i] += i % 2 ? b.v[i] : -b.v[i];
+    return a;
+  }
+}
+
+// a * b + c in the real parts of complex elements, a * b - c in the imaginary parts.
+template <Complex T, int N>
+inline Vec<T, N> fmsubadd(Vec<T, N> a, Vec<T, N> b, Vec<T, N> c) {
+  using V = Vec<T, N>;
+  using Native = typename V::Native;
+  if constexpr (sizeof(V) == 32 && sizeof(Real<T>) == 4)
+    return {(Native)_mm256_fmsubadd_ps(a.v, b.v, c.v)};
+  else if constexpr (sizeof(V) == 32)
+    return {(Native)_mm256_fmsubadd_pd(a.v, b.v, c.v)};
+  else
+    return fmaddsub(a, b, -c);
 }
 
 namespace detail {

@@ -121,12 +121,7 @@ template <class T>
   scale(k, 1, beta, y, k);
 }
 
-// sum + scaled(element, factor), fused for real elements.
-template <class T>
-inline T add_scaled(T sum, T element, T factor) {
-  return std::same_as<Real<T>, float> ? add_product<true>(sum, factor, element)
-                                      : add_product<true>(sum, element, factor);
-}
+using qel::add_scaled;  // beside the overloads that some storages bring
 
 // y += alpha * x: the unit diagonal, which no matrix stores.
 template <class T>

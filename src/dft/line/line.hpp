@@ -28,6 +28,10 @@ class Memory {
   }
   void* take(size_t bytes);                // aligned to 64, null when refused
   size_t taken() const { return taken_; }  // what an arena needs for these blocks
+  template <class T>
+  T* take(int64_t n) {
+    return static_cast<T*>(take(n * sizeof(T)));
+  }
 
  private:
   DftBumpState* arena_;
@@ -51,6 +55,7 @@ struct Line {
   void columns(Dir, int64_t lines, const C* in, int64_t is, C* out, int64_t os, Real<C> scale,
                void* work) const;
 
+  Status make(int64_t n, Memory& memory);  // for make_line
   const LineEngine<C>* engine;
 };
 
@@ -69,10 +74,14 @@ struct RealLine {
   void backward_columns(int64_t lines, const C* in, int64_t is, Real<C>* out, int64_t os,
                         Real<C> scale, void* work) const;
 
+  Status make(int64_t n, Memory& memory);
   const RealEngine<C>* engine;
 };
 
+// Line or RealLine. Without memory for all of it, nothing of `line` may be used.
 template <class L>
-Status make_line(int64_t n, Memory& memory, L* line);
+Status make_line(int64_t n, Memory& memory, L* line) {
+  return n < 1 ? invalid : line->make(n, memory);
+}
 
 }  // namespace qel::dft

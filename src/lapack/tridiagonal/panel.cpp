@@ -10,15 +10,6 @@ using namespace qel;
 
 namespace {
 
-// sum + element * factor, with the product of `scaled`.
-template <class V>
-inline V add_scaled(V sum, V element, V factor) {
-  if constexpr (requires { real_parts(sum); })
-    return sum + scaled(element, factor);
-  else
-    return fma(element, factor, sum);
-}
-
 // sum + lead * conj(other), with the sign in the factor that several columns share.
 template <bool fused, class V>
 inline V add_conjugate_product(V sum, V lead, V other) {

@@ -1,0 +1,76 @@
+#pragma once
+
+// Lengths with a large prime factor: a convolution with exp(pi i j^2 / n), of a length that has a
+// matrix.
+
+#include "dft/line/row.hpp"
+
+namespace qel::dft {
+
+template <class C>
+class Chirp {
+  using V = Vec<C>;
+
+  static int64_t padded(int64_t n) {
+    int64_t best = std::numeric_limits<int64_t>::max();
+    for (const int64_t odd : {1, 3, 5, 9, 15, 25, 27, 45, 75}) {
+      int64_t m = odd * V::lanes * V::lanes;
+      while (m < 2 * n - 1) m *= 2;
+      best = std::min(best, m);
+    }
+    return best;
+  }
+  // out = factor * in, or conj(factor) * in
+  static void multiply(Dir dir, int64_t n, const C* factors, const C* in, C* out) {
+    const auto some = [=](auto load, auto store, int64_t j) {
+      const V w = load(factors + j), x = load(in + j);
+      store(out + j,
+            dir == Dir::forward ? product<Dir::forward>(w, x) : product<Dir::backward>(w, x));
+    };
+    int64_t j = 0;
+    for (; j + V::lanes <= n; j += V::lanes)
+      some([](const C* p) { return load<V>(p); }, [](C* p, V x) { store(p, x); }, j);
+    if (const int64_t left = n - j)
+      some([=](const C* p) { return load_partial<V>(p, left); },
+           [=](C* p, V x) { store_partial(p, x, left); }, j);
+  }
+
+ public:
+  Status make(int64_t n, Memory& memory) {
+    n_ = n, m_ = padded(n);
+    const Roots<C> circle(2 * n), roots(m_);
+    C* const chirp = memory.take<C>(n);
+    C* const kernel = memory.take<C>(m_);
+    if (!circle.usable() || !roots.usable() || !chirp || !kernel) return no_memory;
+    if (const Status status = row_.make(Row<C>::rows(m_), roots, memory)) return status;
+    const core::Work<C> work(row_.work(), 64);
+    if (!work.data) return no_memory;
+    std::fill_n(kernel, m_, C{});
+    for (int64_t j = 0, square = 0; j < n; ++j) {  // square: j^2 modulo 2 n
+      chirp[j] = circle(square);
+      kernel[j] = kernel[j ? m_ - j : 0] = conj(chirp[j]);
+      square = (square + 2 * j + 1) % (2 * n);
+    }
+    row_.run(Dir::forward, kernel, kernel, Real<C>{1} / m_, work.data);
+    chirp_ = chirp, kernel_ = kernel;
+    return ok;
+  }
+  int64_t work() const { return m_ + row_.work(); }
+
+  void run(Dir dir, const C* in, C* out, Real<C> scale, C* work) const {
+    C* const z = work + row_.work();
+    multiply(dir, n_, chirp_, in, z);
+    std::fill(z + n_, z + m_, C{});
+    row_.run(Dir::forward, z, z, 1, work);
+    multiply(dir, m_, kernel_, z, z);
+    row_.run(Dir::backward, z, z, scale, work);
+    multiply(dir, n_, chirp_, z, out);
+  }
+
+ private:
+  int64_t n_, m_;
+  Row<C> row_;
+  const C *chirp_, *kernel_;
+};
+
+}  // namespace qel::dft

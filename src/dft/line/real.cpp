@@ -1,0 +1,270 @@
+#include <new>
+
+#include "dft/line/engine.hpp"
+
+namespace qel::dft {
+
+// An even number of reals is transformed as half as many complex values, an odd one with zeros for
+// imaginary parts.
+template <class C>
+struct RealEngine {
+  Line<C> line;
+  const C* factors;  // for even lengths: -i/2 exp(-2 pi i k / n), k = 0 .. n / 4
+};
+
+namespace {
+
+// Whole cache lines, so that what follows is aligned.
+int64_t padded(int64_t n) { return (n + 7) / 8 * 8; }
+
+// ---- the spectrum of n reals, and that of the m = n / 2 complex values that they are read as ----
+
+// Elements k and m - k of both.
+template <class V>
+void split_pair(V& a, V& b, V factor) {
+  const V sum = multiply_parts(splat_parts<V>(.5), a + conj(b));
+  const V difference = mul(factor, a - conj(b));
+  a = sum + difference, b = conj(sum - difference);
+}
+template <class V>
+void join_pair(V& a, V& b, V factor) {  // twice as large
+  const V sum = a + conj(b), difference = product<Dir::backward>(factor + factor, a - conj(b));
+  a = sum + difference, b = conj(sum - difference);
+}
+// Element 0 of the complex values holds the elements 0 and m of the spectrum, which are real.
+template <class V>
+void split_ends(V z, V& first, V& last) {
+  first = join_parts(z + swap_parts(z), V{}), last = join_parts(z - swap_parts(z), V{});
+}
+template <class V>
+V join_ends(V first, V last) {
+  return join_parts(first + last, swap_parts(first - last));
+}
+
+// ---- one line ----
+
+template <class C>
+Vec<C> reversed(Vec<C> x) {
+  constexpr int order = Vec<C>::lanes == 2 ? 0x4e : 0x1b;
+  return {(typename Vec<C>::Native)_mm256_permute4x64_pd((__m256d)x.v, order)};
+}
+
+template <class C, class Change>
+void change_pairs(int64_t m, const C* in, C* out, const C* factors, Change change) {
+  using V = Vec<C>;
+  constexpr int64_t L = V::lanes;
+  int64_t k = 1;
+  for (; 2 * (k + L) <= m + 1; k += L) {
+    const int64_t mirrored = m - k - L + 1;
+    V a = load<V>(in + k), b = reversed(load<V>(in + mirrored));
+    change(a, b, load<V>(factors + k));
+    store(out + k, a), store(out + mirrored, reversed(b));
+  }
+  for (; 2 * k <= m; ++k) {
+    V a = first_lane<V>(in[k]), b = first_lane<V>(in[m - k]);
+    change(a, b, first_lane<V>(factors[k]));
+    out[m - k] = b[0], out[k] = a[0];
+  }
+}
+
+// ---- adjacent lines ----
+
+// Complex elements from reals, and their parts.
+template <class C>
+Vec<C> join(Vec<Real<C>, Vec<C>::lanes> re, Vec<Real<C>, Vec<C>::lanes> im) {
+  if constexpr (Vec<C>::lanes == 2)
+    return {__builtin_shufflevector(re.v, im.v, 0, 2, 1, 3)};
+  else
+    return {__builtin_shufflevector(re.v, im.v, 0, 4, 1, 5, 2, 6, 3, 7)};
+}
+template <int part, class C>
+Vec<Real<C>, Vec<C>::lanes> part_of(Vec<C> x) {
+  if constexpr (Vec<C>::lanes == 2)
+    return {__builtin_shufflevector(x.v, x.v, part, part + 2)};
+  else
+    return {__builtin_shufflevector(x.v, x.v, part, part + 2, part + 4, part + 6)};
+}
+template <class V, class T>
+V load_some(const T* p, int64_t count) {
+  return count >= V::lanes ? load<V>(p) : load_partial<V>(p, count);
+}
+
+// Lines in a block are transformed in place, between `read` and `write`. Both get the number of the
+// first line and the lines that are left from there on, for each vector of them, and where that
+// stands.
+template <class C, class Read, class Write>
+void by_blocks(const Line<C>& line, Dir dir, int64_t lines, Real<C> scale, C* work, Read read,
+               Write write) {
+  constexpr int64_t L = Vec<C>::lanes;
+  const Block<C> block(line.n);
+  for (int64_t l0 = 0; l0 < lines; l0 += block.lines) {
+    const int64_t full = std::min(block.lines, (lines - l0 + L - 1) / L * L);
+    for (int64_t l = 0; l < full; l += L) read(l0 + l, lines - l0 - l, work + l);
+    line.columns(dir, full, work, block.pitch, work, block.pitch, scale, work + block.size);
+    for (int64_t l = 0; l < full; l += L) write(l0 + l, lines - l0 - l, work + l);
+  }
+}
+
+}  // namespace
+
+template <class C>
+void RealLine<C>::forward_row(const Real<C>* in, C* out, Real<C> scale, void* work) const {
+  const Line<C>& line = engine->line;
+  const int64_t m = n / 2;
+  if (n % 2 == 0) {
+    line.row(Dir::forward, reinterpret_cast<const C*>(in), out, scale, work);
+    split_ends(out[0], out[0], out[m]);
+    return change_pairs(m, out, out, engine->factors, split_pair<Vec<C>>);
+  }
+  C* const z = static_cast<C*>(work);
+  for (int64_t j = 0; j < n; ++j) z[j] = {in[j], 0};
+  line.row(Dir::forward, z, z, scale, z + padded(n));
+  std::copy_n(z, m + 1, out);
+  out[0].im = 0;
+}
+
+template <class C>
+void RealLine<C>::backward_row(const C* in, Real<C>* out, Real<C> scale, void* work) const {
+  const Line<C>& line = engine->line;
+  const int64_t m = n / 2;
+  if (n % 2 == 0) {
+    C* const z = reinterpret_cast<C*>(out);
+    const C first = join_ends(in[0], in[m]);
+    change_pairs(m, in, z, engine->factors, join_pair<Vec<C>>);
+    z[0] = first;
+    return line.row(Dir::backward, z, z, scale, work);
+  }
+  C* const z = static_cast<C*>(work);
+  z[0] = {in[0].re, 0};
+  for (int64_t k = 1; k <= m; ++k) z[k] = in[k], z[n - k] = conj(in[k]);
+  line.row(Dir::backward, z, z, scale, z + padded(n));
+  for (int64_t j = 0; j < n; ++j) out[j] = z[j].re;
+}
+
+template <class C>
+void RealLine<C>::forward_columns(int64_t lines, const Real<C>* in, int64_t is, C* out, int64_t os,
+                                  Real<C> scale, void* work) const {
+  using V = Vec<C>;
+  using Half = Vec<Real<C>, V::lanes>;
+  const int64_t n = this->n, m = n / 2;
+  const int64_t pitch = Block<C>(engine->line.n).pitch;
+  const C* const factors = engine->factors;
+  if (!engine->line.engine->columns) {
+    const RowBuffer buffer((m + 1) * sizeof(C));
+    by_rows(buffer, work, lines, n, in, is, m + 1, out, os, [&](const Real<C>* from, C* to) {
+      forward_row(from, to, scale, static_cast<char*>(work) + buffer.size());
+    });
+  } else if (n % 2 == 0) {
+    by_blocks(
+        engine->line, Dir::forward, lines, scale, static_cast<C*>(work),
+        [=](int64_t l, int64_t left, C* z) {
+          for (int64_t j = 0; j < m; ++j)
+            store(z + j * pitch, join<C>(load_some<Half>(in + 2 * j * is + l, left),
+                                         load_some<Half>(in + (2 * j + 1) * is + l, left)));
+        },
+        [=](int64_t l, int64_t left, const C* z) {
+          V a, b;
+          split_ends(load<V>(z), a, b);
+          store_partial(out + l, a, left), store_partial(out + m * os + l, b, left);
+          for (int64_t k = 1; 2 * k <= m; ++k) {
+            a = load<V>(z + k * pitch), b = load<V>(z + (m - k) * pitch);
+            split_pair(a, b, splat<V>(factors[k]));
+            store_partial(out + k * os + l, a, left),
+                store_partial(out + (m - k) * os + l, b, left);
+          }
+        });
+  } else {
+    by_blocks(
+        engine->line, Dir::forward, lines, scale, static_cast<C*>(work),
+        [=](int64_t l, int64_t left, C* z) {
+          for (int64_t j = 0; j < n; ++j)
+            store(z + j * pitch, join<C>(load_some<Half>(in + j * is + l, left), Half{}));
+        },
+        [=](int64_t l, int64_t left, const C* z) {
+          store_partial(out + l, join_parts(load<V>(z), V{}), left);
+          for (int64_t k = 1; k <= m; ++k)
+            store_partial(out + k * os + l, load<V>(z + k * pitch), left);
+        });
+  }
+}
+
+template <class C>
+void RealLine<C>::backward_columns(int64_t lines, const C* in, int64_t is, Real<C>* out, int64_t os,
+                                   Real<C> scale, void* work) const {
+  using V = Vec<C>;
+  const int64_t n = this->n, m = n / 2;
+  const int64_t pitch = Block<C>(engine->line.n).pitch;
+  const C* const factors = engine->factors;
+  if (!engine->line.engine->columns) {
+    const RowBuffer buffer((m + 1) * sizeof(C));
+    by_rows(buffer, work, lines, m + 1, in, is, n, out, os, [&](const C* from, Real<C>* to) {
+      backward_row(from, to, scale, static_cast<char*>(work) + buffer.size());
+    });
+  } else if (n % 2 == 0) {
+    by_blocks(
+        engine->line, Dir::backward, lines, scale, static_cast<C*>(work),
+        [=](int64_t l, int64_t left, C* z) {
+          const auto element = [=](int64_t k) { return load_some<V>(in + k * is + l, left); };
+          store(z, join_ends(element(0), element(m)));
+          for (int64_t k = 1; 2 * k <= m; ++k) {
+            V a = element(k), b = element(m - k);
+            join_pair(a, b, splat<V>(factors[k]));
+            store(z + k * pitch, a), store(z + (m - k) * pitch, b);
+          }
+        },
+        [=](int64_t l, int64_t left, const C* z) {
+          for (int64_t j = 0; j < m; ++j) {
+            const V x = load<V>(z + j * pitch);
+            store_partial(out + 2 * j * os + l, part_of<0>(x), left);
+            store_partial(out + (2 * j + 1) * os + l, part_of<1>(x), left);
+          }
+        });
+  } else {
+    by_blocks(
+        engine->line, Dir::backward, lines, scale, static_cast<C*>(work),
+        [=](int64_t l, int64_t left, C* z) {
+          store(z, join_parts(load_some<V>(in + l, left), V{}));
+          for (int64_t k = 1; k <= m; ++k) {
+            const V x = load_some<V>(in + k * is + l, left);
+            store(z + k * pitch, x), store(z + (n - k) * pitch, conj(x));
+          }
+        },
+        [=](int64_t l, int64_t left, const C* z) {
+          for (int64_t j = 0; j < n; ++j)
+            store_partial(out + j * os + l, part_of<0>(load<V>(z + j * pitch)), left);
+        });
+  }
+}
+
+template <class C>
+Status RealLine<C>::make(int64_t length, Memory& memory) {
+  n = length;
+  void* const place = memory.take(sizeof(RealEngine<C>));
+  if (!place) return no_memory;
+  auto* const engine = new (place) RealEngine<C>{};
+  const bool even = n % 2 == 0;
+  if (const Status status = make_line(even ? n / 2 : n, memory, &engine->line)) return status;
+  if (even) {
+    const Roots<C> roots(n);
+    C* const factors = memory.take<C>(n / 4 + 1);
+    if (!roots.usable() || !factors) return no_memory;
+    for (int64_t k = 0; k <= n / 4; ++k) {
+      const C root = roots(k);
+      factors[k] = {root.im / 2, -root.re / 2};
+    }
+    engine->factors = factors;
+  }
+  const LineEngine<C>& lines = *engine->line.engine;
+  const size_t row = (lines.row_work() + (even ? 0 : padded(n))) * sizeof(C);
+  const size_t columns = lines.columns
+                             ? engine->line.work_bytes + Block<C>(engine->line.n).size * sizeof(C)
+                             : row + RowBuffer((n / 2 + 1) * sizeof(C)).size();
+  work_bytes = std::max(row, columns);
+  this->engine = engine;
+  return ok;
+}
+
+template struct RealLine<ComplexFloat>;
+template struct RealLine<ComplexDouble>;
+
+}  // namespace qel::dft

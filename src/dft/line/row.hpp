@@ -1,0 +1,66 @@
+#pragma once
+
+// One line, as a matrix of n1 rows and n2 columns: transforms down the columns, whose results are
+// multiplied by exp(-2 pi i j k / n) and become rows of a second matrix, then down the columns of
+// that one, straight to their places.
+
+#include "dft/line/columns.hpp"
+
+namespace qel::dft {
+
+template <class C>
+class Row {
+  static constexpr int64_t L = Vec<C>::lanes;
+
+ public:
+  // The best number of rows for a length, 0 if it has no such matrix.
+  static int64_t rows(int64_t n) {
+    const int64_t most = std::max<int64_t>(4096, 10 * std::sqrt(n));
+    int64_t best = 0;
+    double least = std::numeric_limits<double>::infinity();
+    for (int64_t n1 = L; n1 <= std::min(n / L, most); ++n1) {
+      if (n % n1 || n / n1 > most) continue;
+      const int64_t n2 = n / n1;
+      const int stages1 = split<C>(n1).count, stages2 = split<C>(n2).count;
+      if (!stages1 || !stages2) continue;
+      const double cost = stages1 + stages2 + (n <= 16384 && stages1 > 1 ? .5 : 0) +
+                          .3 * std::abs(std::log2(double(n1) / n2)) + (n1 % L ? .3 : 0) +
+                          (n2 % L ? .2 : 0);
+      if (cost < least) least = cost, best = n1;
+    }
+    return best;
+  }
+
+  Status make(int64_t n1, const Roots<C>& roots, Memory& memory) {
+    n_ = roots.n, n1_ = n1, n2_ = n_ / n1;
+    pitch_ = n1_ + (n1_ * sizeof(C) % 256 ? 0 : 64 / sizeof(C));
+    if (const Status status = first_.make(split<C>(n1_), roots, memory)) return status;
+    if (const Status status = second_.make(split<C>(n2_), roots, memory)) return status;
+    factors_ = make_crossed_factors(n1_, L, roots, memory);
+    return factors_ ? ok : no_memory;
+  }
+  int64_t work() const { return matrix() + n2_ * pitch_; }
+
+  void run(Dir dir, const C* in, C* out, Real<C> scale, C* work) const {
+    // Small matrices stay in the caches while they wait. In place, and where groups of columns
+    // overlap, results must not take the places of what is still to be read.
+    const bool apart = in == out || n1_ % L || n_ * sizeof(C) <= 256 << 10;
+    C* const mid = apart ? work + matrix() : out;
+    const int64_t pitch = apart ? pitch_ : n1_;
+    first_.run_crossed(dir, n2_ / L, in, n2_, mid, pitch, factors_, work);
+    if (n2_ % L)
+      first_.run_crossed(dir, 1, in + n2_ - L, n2_, mid + (n2_ - L) * pitch, pitch,
+                         factors_ + n2_ / L * L * n1_, work);
+    second_.run(dir, n1_ / L, mid, pitch, out, n1_, scale, work);
+    if (n1_ % L) second_.run(dir, 1, mid + n1_ - L, pitch, out + n1_ - L, n1_, scale, work);
+  }
+
+ private:
+  int64_t matrix() const { return std::max(first_.work(), second_.work()); }
+
+  int64_t n_, n1_, n2_, pitch_;
+  Columns<C> first_, second_;
+  const C* factors_;
+};
+
+}  // namespace qel::dft

@@ -1,0 +1,238 @@
+#pragma once
+
+// Transforms of one small length in registers. Whoever instantiates them is marked
+// [[gnu::flatten]]: left to itself, the compiler keeps some of the many small functions as calls.
+
+#include <algorithm>
+#include <array>
+#include <numeric>
+#include <utility>
+
+#include "simd/vec.hpp"
+
+namespace qel::dft {
+
+// cos(2 pi k / n), exact at multiples of an eighth turn.
+constexpr long double cosine(int64_t k, int64_t n) {
+  constexpr long double turn = 6.28318530717958647692528676655900577L;
+  k = (k % n + n) % n;
+  if (2 * k > n) k = n - k;
+  if (4 * k == n) return 0;
+  if (4 * k > n) return -cosine(n - 2 * k, 2 * n);
+  if (8 * k > n) return __builtin_sinl(turn * (n - 4 * k) / (4 * n));
+  return __builtin_cosl(turn * k / n);
+}
+constexpr long double sine(int64_t k, int64_t n) { return cosine(4 * k - n, 4 * n); }
+
+// f(0), ..., f(n - 1) with constants for arguments.
+template <int n, class F>
+void repeat(const F& f) {
+  [&]<int... i>(std::integer_sequence<int, i...>) { (f(std::integral_constant<int, i>{}), ...); }
+  (std::make_integer_sequence<int, n>{});
+}
+
+// ---- complex elements and real constants ----
+
+template <class V>
+V splat_parts(Real<typename V::Element> c) {
+  return {splat<Vec<decltype(c), V::reals>>(c).v};
+}
+// a + c * b
+template <class T, int N>
+Vec<T, N> add(Vec<T, N> a, long double c, Vec<T, N> b) {
+  return fma(splat_parts<Vec<T, N>>(c), b, a);
+}
+// a + i * b and a - i * b: both exchange the parts of b, which is done once for the two.
+template <class V>
+V add_i(V a, V b) {
+  return add_alternately(a, swap_parts(b));
+}
+template <class T, int N>
+Vec<T, N> subtract_i(Vec<T, N> a, Vec<T, N> b) {
+  return fmsubadd(a, splat_parts<Vec<T, N>>(1), swap_parts(b));
+}
+// a * (c + i * s)
+template <class T, int N>
+Vec<T, N> turned(long double c, long double s, Vec<T, N> a) {
+  return fmaddsub(splat_parts<Vec<T, N>>(c), a,
+                  multiply_parts(splat_parts<Vec<T, N>>(s), swap_parts(a)));
+}
+
+// ---- powers of two ----
+
+// P[k] and Q[k], k = 0 .. L / 2: sums of y(j) cos(2 pi j k / L) and y(j) sin(2 pi j k / L). Q[0]
+// and Q[L / 2] are zero and not set.
+template <int L, class V, class Y>
+void sums(const Y& y, V* P, V* Q) {
+  if constexpr (L == 1) {
+    P[0] = y(0);
+  } else if constexpr (L == 2) {
+    const V a = y(0), b = y(1);
+    P[0] = a + b, P[1] = a - b;
+  } else {
+    constexpr int H = L / 2, F = L / 4, G = L / 8;
+    V pe[F + 1], qe[F + 1], pa[G + 1], qa[G + 1], pb[G + 1], qb[G + 1];
+    sums<F>([&](int i) { return y(4 * i + 1); }, pa, qa);
+    sums<F>([&](int i) { return y((4 * i + L - 1) % L); }, pb, qb);
+    sums<H>([&](int i) { return y(2 * i); }, pe, qe);
+    P[0] = pe[0] + (pa[0] + pb[0]), P[H] = pe[0] - (pa[0] + pb[0]);
+    P[F] = pe[F], Q[F] = pa[0] - pb[0];
+    if constexpr (G == 2) {
+      constexpr long double c = cosine(1, L), t = sine(1, L) / c;
+      const V ax = add(pa[1], -t, qa[1]), ay = add(qa[1], t, pa[1]);
+      const V bx = add(pb[1], t, qb[1]), by = add(qb[1], -t, pb[1]);
+      const V tx = ax + bx, ty = ay + by, dx = ax - bx, dy = ay - by;
+      P[1] = add(pe[1], c, tx), P[H - 1] = add(pe[1], -c, tx);
+      Q[1] = add(qe[1], c, ty), Q[H - 1] = add(-qe[1], c, ty);
+      P[F + 1] = add(pe[F - 1], -c, dy), P[F - 1] = add(pe[F - 1], c, dy);
+      Q[F + 1] = add(-qe[F - 1], c, dx), Q[F - 1] = add(qe[F - 1], c, dx);
+    }
+    if constexpr (G > 0) {
+      constexpr long double c = cosine(1, 8);
+      const V tx = pa[G] + pb[G], ty = pa[G] - pb[G];
+      P[G] = add(pe[G], c, tx), P[H - G] = add(pe[G], -c, tx);
+      Q[G] = add(qe[G], c, ty), Q[H - G] = add(-qe[G], c, ty);
+    }
+  }
+}
+
+// ---- any small length ----
+
+// The least factor from the square root on; 0 for a prime.
+constexpr int factor_of(int n) {
+  for (int a = 2; a < n; ++a)
+    if (n % a == 0 && a * a >= n) return a;
+  return 0;
+}
+
+template <int N, class V, class In, class Out>
+void dft(const In& in, const Out& out);
+
+template <int N, class V, class In, class Out>
+void dft_of_prime(const In& in, const Out& out) {
+  constexpr int H = N / 2;
+  const V first = in(0);
+  V sum[H + 1], difference[H + 1], total = first;
+#pragma GCC unroll 8
+  for (int j = 1; j <= H; ++j) {
+    const V a = in(j), b = in(N - j);
+    sum[j] = a + b, difference[j] = a - b;
+    total += sum[j];
+  }
+  out(0, total);
+  repeat<H>([&](auto k0) {
+    constexpr int k = k0 + 1;
+    V p = first, q{};
+    repeat<H>([&](auto j0) {
+      constexpr int j = j0 + 1;
+      constexpr long double c = cosine(j * k, N), s = sine(j * k, N);
+      p = add(p, c, sum[j]);
+      q = j == 1 ? multiply_parts(splat_parts<V>(s), difference[1]) : add(q, s, difference[j]);
+    });
+    out(k, subtract_i(p, q)), out(N - k, add_i(p, q));
+  });
+}
+
+// Larger primes share a loop, which reads these: exp(2 pi i k / N), k = 0 .. N - 1.
+constexpr int largest_unrolled_prime = 13, largest_prime = 89;
+template <class C, int N>
+constexpr auto circle = [] {
+  std::array<C, N> roots{};
+  for (int k = 0; k < N; ++k)
+    roots[k] = {static_cast<Real<C>>(cosine(k, N)), static_cast<Real<C>>(sine(k, N))};
+  return roots;
+}();
+
+template <class V, class C = typename V::Element>
+[[gnu::noinline]] void dft_of_large_prime(int N, const C* circle, const V* x, V* y) {
+  constexpr int together = 4;  // frequencies that share what they load
+  const int H = N / 2;
+  V sum[largest_prime / 2 + 1], difference[largest_prime / 2 + 1], total = x[0];
+  for (int j = 1; j <= H; ++j) {
+    sum[j] = x[j] + x[N - j], difference[j] = x[j] - x[N - j];
+    total += sum[j];
+  }
+  y[0] = total;
+  for (int k0 = 1; k0 <= H; k0 += together) {
+    int at[together] = {};
+    V p[together], q[together] = {};
+    for (V& start : p) start = x[0];
+    for (int j = 1; j <= H; ++j)
+#pragma GCC unroll 4
+      for (int i = 0; i < together; ++i) {
+        at[i] += k0 + i;
+        if (at[i] >= N) at[i] -= N;
+        const C root = circle[at[i]];
+        p[i] = fma(splat_parts<V>(root.re), sum[j], p[i]);
+        q[i] = fma(splat_parts<V>(root.im), difference[j], q[i]);
+      }
+    for (int i = 0; i < together; ++i) {
+      const int k = std::min(k0 + i, H);
+      if (k < k0 + i) break;
+      y[k] = subtract_i(p[i], q[i]), y[N - k] = add_i(p[i], q[i]);
+    }
+  }
+}
+
+// N = A * B: transforms of A residues each, then of B. Coprime factors need no products in between.
+template <int N, class V, class In, class Out>
+void dft_of_product(const In& in, const Out& out) {
+  constexpr int A = factor_of(N), B = N / A;
+  constexpr bool coprime = std::gcd(A, B) == 1;
+  // 1 modulo one factor and 0 modulo the other.
+  constexpr auto unit = [](int one, int zero) {
+    int i = zero;
+    while (coprime && i % one != 1) i += zero;
+    return i;
+  };
+  constexpr int unit_a = unit(A, B), unit_b = unit(B, A);
+  V y[N];
+  repeat<B>([&](auto b) {
+    dft<A, V>([&](int a) { return in(coprime ? (a * B + b * A) % N : a * B + b); },
+              [&](int a, V x) { y[a * B + b] = x; });
+  });
+  if constexpr (!coprime)
+    repeat<N>([&](auto i) {
+      constexpr int turns = i / B * (i % B);
+      constexpr long double c = cosine(turns, N), s = sine(turns, N);
+      if constexpr (turns != 0) y[i] = turned(c, -s, y[i]);
+    });
+#pragma GCC unroll 64
+  for (int a = 0; a < A; ++a)
+    dft<B, V>([&](int b) { return y[a * B + b]; },
+              [&](int b, V x) { out(coprime ? (a * unit_a + b * unit_b) % N : a + b * A, x); });
+}
+
+// out(k, sum over j of in(j) exp(-2 pi i j k / N)) for all k. Every in() comes before the first
+// out().
+template <int N, class V, class In, class Out>
+void dft(const In& in, const Out& out) {
+  if constexpr (N == 1) {
+    out(0, in(0));
+  } else if constexpr (N == 2) {
+    const V a = in(0), b = in(1);
+    out(0, a + b), out(1, a - b);
+  } else if constexpr (N == 4 || N == 8 || N == 16) {
+    V P[N / 2 + 1], Q[N / 2 + 1];
+    sums<N, V>(in, P, Q);
+    out(0, P[0]), out(N / 2, P[N / 2]);
+#pragma GCC unroll 8
+    for (int k = 1; k < N / 2; ++k) {
+      out(k, subtract_i(P[k], Q[k]));
+      out(N - k, add_i(P[k], Q[k]));
+    }
+  } else if constexpr (factor_of(N)) {
+    dft_of_product<N, V>(in, out);
+  } else if constexpr (N <= largest_unrolled_prime) {
+    dft_of_prime<N, V>(in, out);
+  } else {
+    V x[N], y[N];
+#pragma GCC unroll 1
+    for (int j = 0; j < N; ++j) x[j] = in(j);
+    dft_of_large_prime(N, circle<typename V::Element, N>.data(), x, y);
+#pragma GCC unroll 1
+    for (int k = 0; k < N; ++k) out(k, y[k]);
+  }
+}
+
+}  // namespace qel::dft

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "dft/line/stage.hpp"
+
+namespace qel::dft {
+
+template <class C, Mode mode, int... radices>
+Stage<C> find_stage_among(Dir dir, int64_t radix, std::integer_sequence<int, radices...>) {
+  Stage<C> found = nullptr;
+  const auto look_at = [&]<int R>() {
+    if constexpr (mode != Mode::crossed || R >= Vec<C>::lanes)
+      if (R == radix)
+        found = dir == Dir::forward ? stage<C, R, mode, Dir::forward>
+                                    : stage<C, R, mode, Dir::backward>;
+  };
+  (look_at.template operator()<radices>(), ...);
+  return found;
+}
+
+// Beyond the last primes a convolution is faster.
+template <class C, Mode mode>
+Stage<C> find_stage(Dir dir, int64_t radix) {
+  using Radices =
+      std::integer_sequence<int, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 19, 20,
+                            23, 25, 29, 31, 32, 37, 41, 43, 47, 53, 59, 61, 64>;
+  using More = std::integer_sequence<int, 67, 71, 73, 79, 83, 89>;
+  const auto found = find_stage_among<C, mode>(dir, radix, Radices{});
+  if constexpr (sizeof(C) == 16)
+    return found ? found : find_stage_among<C, mode>(dir, radix, More{});
+  return found;
+}
+
+}  // namespace qel::dft
