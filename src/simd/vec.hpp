@@ -48,7 +48,7 @@ struct Anywhere {  // in memory
 // memcpy would move a vector of integers in halves, through the stack.
 template <class V, class T>
 inline V load(const T* p) {
-  if constexpr (lanes<V> > 1 && std::integral<T>) {
+  if constexpr (lanes < V >> 1 && std::integral<T>) {
     return {*reinterpret_cast<const typename detail::Anywhere<V>::type*>(p)};
   } else {
     V x;
@@ -58,7 +58,7 @@ inline V load(const T* p) {
 }
 template <class V, class T>
 inline void store(T* p, V x) {
-  if constexpr (lanes<V> > 1 && std::integral<T>)
+  if constexpr (lanes < V >> 1 && std::integral<T>)
     *reinterpret_cast<typename detail::Anywhere<V>::type*>(p) = x.v;
   else
     __builtin_memcpy(p, &x, sizeof x);
@@ -66,7 +66,7 @@ inline void store(T* p, V x) {
 
 template <class V, class T>
 inline V splat(T a) {
-  if constexpr (lanes<V> == 1) {
+  if constexpr (std::same_as<V, T>) {
     return a;
   } else if constexpr (std::same_as<T, ComplexFloat>) {  // as one number: a single broadcast
     typedef int64_t Wholes __attribute__((vector_size(sizeof(V))));
@@ -237,6 +237,9 @@ inline Vec<T, N> fmaddsub(Vec<T, N> a, Vec<T, N> b, Vec<T, N> c) {
 namespace detail {
 template <int even, int odd, class T, int N>
 inline Vec<T, N> pick_parts(Vec<T, N> a) {  // within each complex element
+  if constexpr (sizeof a == sizeof(ComplexDouble) &&
+                sizeof(T) == sizeof a)  // GCC 12 computes this shuffle
+    return {(typename Vec<T, N>::Native)_mm_shuffle_pd(a.v, a.v, even + 2 * odd)};
   typedef IntOf<T> Ints __attribute__((vector_size(N * sizeof(T))));
   Ints from;
   for (int i = 0; i < 2 * N; i += 2) from[i] = i + even, from[i + 1] = i + odd;

@@ -71,20 +71,20 @@ inline int64_t column_at(const Int* column, int i) {
   return i % 2 == 0 ? int32_t(pair) : pair >> 32;
 }
 
-// x[column[0]], x[column[1]], ... in a register, or the first alone.
+// x[column[0]], x[column[1]], ... in a register, or the first alone. Elements lie `step` apart.
 template <class V, class T, class Int>
-inline V gather(const T* x, const Int* column) {
+inline V gather(const T* x, const Int* column, int64_t step = 1) {
   if constexpr (lanes<V> == 1) {
-    return x[*column];
+    return x[*column * step];
   } else if constexpr (sizeof(T) == 16) {
     static_assert(lanes<V> == 2);
-    return {_mm256_loadu2_m128d(&x[column[1]].re, &x[column[0]].re)};
+    return {_mm256_loadu2_m128d(&x[column[1] * step].re, &x[column[0] * step].re)};
   } else {  // a ComplexFloat moves as one number
     using Word = std::conditional_t<sizeof(T) == 4, float, double>;
     typedef Word Words __attribute__((vector_size(sizeof(V))));
     Words picked;
 #pragma GCC unroll 8
-    for (int i = 0; i < V::lanes; ++i) picked[i] = load<Word>(x + column_at(column, i));
+    for (int i = 0; i < V::lanes; ++i) picked[i] = load<Word>(x + column_at(column, i) * step);
     return {(typename V::Native)picked};
   }
 }

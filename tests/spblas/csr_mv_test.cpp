@@ -14,18 +14,11 @@ namespace {
 
 // One call: the letters name the kernel and say what it must do.
 template <class T, class Int>
-struct Product {
-  std::string letters;  // operation, matrix, triangle, diagonal
-  int base;
-
-  char op() const { return letters[0]; }
-  char shape() const { return letters[1]; }
-  bool by_rows() const { return shape() == 'g' && (op() == 'n' || op() == 's'); }
+struct Product : KernelName {
+  bool by_rows() const { return shape() == 'g' && !transposed(); }
   bool from_first() const { return letters == "nsun"; }  // x and y begin with the first row
   std::string name() const {
-    return std::string("qel_spblas_") + (sizeof(Int) == 4 ? "lp64_" : "") + "avx2_" + letter<T> +
-           "csr" + char('0' + base) + letters + (base ? 'f' : 'c') +
-           (shape() == 'd' ? "__mvout_seq" : "__mvout_par");
+    return export_name<T, Int>("csr", shape() == 'd' ? "mvout_seq" : "mvout_par");
   }
 
   void operator()(Int first, Int last, T alpha, const Stored<T, Int>& a, const T* x, T* y, T beta,
@@ -41,41 +34,7 @@ struct Product {
         x + skipped, y + skipped, &beta);
     }
   }
-
-  bool counts(int64_t row, int64_t column) const {
-    if (shape() == 'g') return true;
-    if (row == column) return shape() != 'a' && letters[3] == 'n';
-    return shape() != 'd' && (letters[2] == 'u') == (column > row);
-  }
-  // Calls add(i, j, value) for all elements of op(A).
-  template <class Add>
-  void elements(const Stored<T, Int>& a, Add add) const {
-    const bool transposed = shape() == 'g' && (op() == 't' || op() == 'c');
-    const bool conjugated = op() == 'c' || op() == 's' || (shape() == 'h' && op() == 't');
-    for (const auto& [r, c, stored] : a.entries) {
-      if (!counts(r, c)) continue;
-      const T value = conjugated ? conj(stored) : stored;
-      transposed ? add(c, r, value) : add(r, c, value);
-      if (shape() == 'g' || r == c) continue;
-      add(c, r, shape() == 'h' ? conj(value) : shape() == 'a' ? -value : value);
-    }
-    if (letters[3] == 'u')
-      for (int64_t r = 0; r < a.begin.size(); ++r) add(r, r, T{1});
-  }
 };
-
-template <class T>
-std::vector<std::string> all_letters() {
-  std::vector<std::string> all{"ng__", "tg__", "nal_", "nau_", "nd_n", "nd_u"};
-  std::vector<std::string> triangles{"ns"};
-  if (Complex<T>) {
-    all.insert(all.end(), {"sg__", "cg__", "cal_", "cau_", "cd_n"});
-    triangles.insert(triangles.end(), {"cs", "nh", "th"});
-  }
-  for (const auto& kind : triangles)
-    for (const char* triangle : {"ln", "lu", "un", "uu"}) all.push_back(kind + triangle);
-  return all;
-}
 
 template <class Width>
 class CsrProduct : public testing::Test {};
@@ -84,8 +43,9 @@ TYPED_TEST_SUITE(CsrProduct, Widths);
 
 template <class T, class Int, class Check>
 void for_all_products(Check check) {
-  for (const auto& letters : all_letters<T>())
-    for (int base : {0, 1}) check(Product<T, Int>{letters, base});
+  for (const auto& letters : product_letters<T>())
+    if (letters[1] != 't')
+      for (int base : {0, 1}) check(Product<T, Int>{letters, base});
 }
 template <class Int, class Check>
 void for_all_precisions(Check check) {
@@ -105,7 +65,7 @@ TYPED_TEST(CsrProduct, is_that_of_the_matrix_the_name_describes) {
     const T alpha = random.value<T>(), beta = random.value<T>();
     for_all_products<T, Int>([&](const Product<T, Int>& product) {
       for (const auto [origin, gap, ranges] : {std::array{0, 0, 1}, {1, 2, 3}, {100, 1, 1}}) {
-        std::vector<typename Stored<T, Int>::Entry> entries;
+        std::vector<Entry<T>> entries;
         for (int64_t r = 0; r < n; ++r)
           for (int64_t i = r * 31 % 71; i > 0; --i) {
             const int64_t c = random.integer(0, n - 1);
@@ -120,7 +80,7 @@ TYPED_TEST(CsrProduct, is_that_of_the_matrix_the_name_describes) {
           size[i] += std::abs(term);
         };
         for (int64_t i = 0; i < n; ++i) add(i, wide(beta) * wide(y[i]));
-        product.elements(a, [&](int64_t i, int64_t j, T value) {
+        product.elements(n, a.entries, [&](int64_t i, int64_t j, T value) {
           add(i, wide(alpha) * wide(value) * wide(x[j]));
         });
 
@@ -183,7 +143,7 @@ struct LastRow {
   template <class Int>
   Array<T> times(const std::string& letters, int base) const {
     const int64_t n = values.size();
-    std::vector<typename Stored<T, Int>::Entry> entries;
+    std::vector<Entry<T>> entries;
     for (int64_t i = 0; i < n; ++i) entries.push_back({n, i, values[i]});
     const Stored<T, Int> a(n + 1, base, origin, entries, 0);
     Array<T> y(n + 1);
@@ -352,7 +312,7 @@ TEST(CsrOrder, follows_the_average_row_in_transposed_products) {
 // In single precision a diagonal entry within a whole block of eight is rounded before it is added.
 TEST(CsrOrder, rounds_diagonal_entries_within_blocks) {
   for (const int place : {0, 8}) {
-    std::vector<Stored<float, int64_t>::Entry> entries;
+    std::vector<Entry<float>> entries;
     for (int i = 0; i < 9; ++i) entries.push_back({0, i == place ? 0 : i + 1, 1 + e<float>});
     const Stored<float, int64_t> a(1, 0, 0, entries, 0);
     float x = 1 - e<float>, y = -1;
