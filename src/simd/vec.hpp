@@ -98,7 +98,7 @@ inline V gathered(const Place& place) {
 
 template <class V, class T>
 inline V splat(T a) {
-  if constexpr (lanes<V> == 1) {
+  if constexpr (std::same_as<V, T>) {
     return a;
   } else if constexpr (std::same_as<T, ComplexFloat>) {  // as one number: a single broadcast
     typedef int64_t Wholes __attribute__((vector_size(sizeof(V))));
@@ -304,6 +304,9 @@ inline Vec<T, N> fmsubadd(Vec<T, N> a, Vec<T, N> b, Vec<T, N> c) {
 namespace detail {
 template <int even, int odd, class T, int N>
 inline Vec<T, N> pick_parts(Vec<T, N> a) {  // within each complex element
+  if constexpr (sizeof a == sizeof(ComplexDouble) &&
+                sizeof(T) == sizeof a)  // GCC 12 computes this shuffle
+    return {(typename Vec<T, N>::Native)_mm_shuffle_pd(a.v, a.v, even + 2 * odd)};
   typedef IntOf<T> Ints __attribute__((vector_size(N * sizeof(T))));
   Ints from;
   for (int i = 0; i < 2 * N; i += 2) from[i] = i + even, from[i + 1] = i + odd;
