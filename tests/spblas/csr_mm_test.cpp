@@ -5,6 +5,7 @@
 
 #include "kernel_api/spblas.hpp"
 #include "tests/spblas/classic.hpp"
+#include "tests/spblas/dense.hpp"
 #include "tests/support/wide.hpp"
 
 namespace qel::test {
