@@ -5,27 +5,11 @@
 
 #include "kernel_api/spblas.hpp"
 #include "tests/spblas/classic.hpp"
+#include "tests/spblas/dense.hpp"
 #include "tests/support/wide.hpp"
 
 namespace qel::test {
 namespace {
-
-// Rows and columns of a dense matrix that is stored by columns or by rows.
-template <class T>
-struct Dense {
-  Matrix<T> stored;
-  bool by_columns;
-  Dense(int64_t rows, int64_t columns, bool by_columns, T value = poison<T>())
-      : stored(by_columns ? rows : columns, by_columns ? columns : rows,
-               (by_columns ? rows : columns) + 3, value),
-        by_columns(by_columns) {}
-  Dense(int64_t rows, int64_t columns, bool by_columns, Random& random)
-      : Dense(rows, columns, by_columns) {
-    for (int64_t r = 0; r < rows; ++r)  // the same numbers in both layouts
-      for (int64_t c = 0; c < columns; ++c) (*this)(r, c) = random.value<T>();
-  }
-  T& operator()(int64_t r, int64_t c) { return by_columns ? stored(r, c) : stored(c, r); }
-};
 
 struct Sizes {
   int64_t m, n, k;

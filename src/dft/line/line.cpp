@@ -20,19 +20,24 @@ void few_columns(const Columns<C>& columns, Dir dir, int64_t lines, const C* in,
     store_partial(out + k * os, load<V>(work + k * V::lanes), lines);
 }
 
+// Apart from the short ones, which would notice the registers that this needs.
+template <class C>
+[[gnu::noinline]] void long_row(const LineEngine<C>& engine, Dir dir, const C* in, C* out,
+                                Real<C> scale, C* work) {
+  if (engine.row)
+    engine.row->run(dir, in, out, scale, work);
+  else if (engine.columns)
+    few_columns(*engine.columns, dir, 1, in, 1, out, 1, scale, work);
+  else
+    engine.chirp->run(dir, in, out, scale, work);
+}
+
 }  // namespace
 
 template <class C>
 void Line<C>::row(Dir dir, const C* in, C* out, Real<C> scale, void* work) const {
-  C* const memory = static_cast<C*>(work);
-  if (engine->short_line)
-    engine->short_line->run(dir, in, out, scale);
-  else if (engine->row)
-    engine->row->run(dir, in, out, scale, memory);
-  else if (engine->columns)
-    few_columns(*engine->columns, dir, 1, in, 1, out, 1, scale, memory);
-  else
-    engine->chirp->run(dir, in, out, scale, memory);
+  if (engine->short_line) return engine->short_line->run(dir, in, out, scale);
+  long_row(*engine, dir, in, out, scale, static_cast<C*>(work));
 }
 
 template <class C>
