@@ -1,9 +1,13 @@
 // Handles over sparse matrices.
 
-#include <memory>
+#include "core_api/sparse.hpp"
+
+#include <algorithm>
+#include <cmath>
 #include <vector>
 
 #include "bench/support.hpp"
+#include "core/control.hpp"
 #include "kernel_api/sparse_handles.hpp"
 #include "sparse/handle.hpp"
 
@@ -73,6 +77,81 @@ void sparse_transpose(benchmark::State& state) {
   set_goal(state, 0.3);
 }
 BENCHMARK(sparse_transpose);
+
+// ---- products with a vector ----
+
+template <class T, class Int>
+struct Routines;
+#define ROUTINES(w, Int, p, T)                                             \
+  template <>                                                              \
+  struct Routines<T, Int> {                                                \
+    static constexpr auto create = qel_sparse_##p##_create_csr_##w##_avx2; \
+    static constexpr auto hint = qel_sparse_set_mv_hint_##w##_avx2;        \
+    static constexpr auto optimize = qel_sparse_optimize_##w##_avx2;       \
+    static constexpr auto destroy = qel_sparse_destroy_##w##_avx2;         \
+    static constexpr auto mv = qel_sparse_##p##_mv_##w;                    \
+  };
+QEL_SPARSE_SDCZ(ROUTINES)
+
+enum class Road { rows, slices, triangle };
+
+// Rows of `length` entries up to the diagonal, beyond the caches, on one thread or on all. 27
+// stands for a cube of points and their neighbours, 0 for one row with half of all entries.
+template <class T, class Int, Road road>
+void sparse_mv(benchmark::State& state) {
+  using Call = Routines<T, Int>;
+  const int64_t given = state.range(0), length = given ? given : 8, entry = sizeof(T) + sizeof(Int);
+  const int64_t long_row = given ? 0 : in_memory / entry / 2;
+  const int64_t rows = (in_memory / entry - long_row) / length, side = std::cbrt(rows);
+  std::vector<Int> begin{0}, column;
+  for (int64_t r = 0; r < rows; ++r) {
+    const int64_t count = r == rows / 2 && long_row ? std::min(long_row, rows) : length;
+    for (int64_t i = 0; i < count; ++i) {
+      const int64_t neighbour = r + (i / 9 - 1) * side * side + (i / 3 % 3 - 1) * side + i % 3 - 1;
+      const int64_t c = given == 27 ? neighbour : count > length ? i : r - length + 1 + i;
+      column.push_back(std::clamp<int64_t>(c, 0, road == Road::triangle ? r : rows - 1));
+    }
+    begin.push_back(column.size());
+  }
+  const std::vector<T> values(column.size(), T{1}), x(rows, T{1});
+  std::vector<T> y(rows);
+  SparseMatrixHandle<Int>* a;
+  Call::create(&a, 0, rows, rows, begin.data(), begin.data() + 1, column.data(), values.data());
+  const SparseMatrixDescriptor matrix{
+      road == Road::triangle ? SparseMatrixKind::symmetric : SparseMatrixKind::general,
+      SparseFill::lower, SparseDiag::non_unit};
+  if (road == Road::slices) {
+    Call::hint(a, SparseOp::none, &matrix, 100);
+    Call::optimize(a);
+  }
+  qel_core_set_threads(state.range(1));
+  read(state, column.size() * entry + rows * (2 * sizeof(T) + sizeof(Int)),
+       [&] { Call::mv(SparseOp::none, &matrix, a, T{1}, x.data(), T{}, y.data()); });
+  qel_core_set_threads(0);
+  if (road == Road::slices && given == 16 && state.range(1) == 1)
+    set_goal(state, sizeof(T) == 16 ? 0.65 : 0.75);
+  Call::destroy(a);
+}
+// The arguments are the length of the rows and the number of threads, 0 for all.
+#define PRODUCTS(w, Int, p, T, lengths)          \
+  BENCHMARK(sparse_mv<T, Int, Road::rows>)       \
+      ->Name("sparse_mv_" #p "_" #w "_rows")     \
+      ->ArgsProduct({lengths, {1}})              \
+      ->Args({16, 0});                           \
+  BENCHMARK(sparse_mv<T, Int, Road::slices>)     \
+      ->Name("sparse_mv_" #p "_" #w "_slices")   \
+      ->ArgsProduct({lengths, {1}})              \
+      ->Args({16, 0});                           \
+  BENCHMARK(sparse_mv<T, Int, Road::triangle>)   \
+      ->Name("sparse_mv_" #p "_" #w "_triangle") \
+      ->Args({16, 1})                            \
+      ->Args({16, 0});
+const std::vector<int64_t> all_lengths{5, 16, 200, 27, 0}, one_length{16};
+PRODUCTS(i8, int64_t, d, double, all_lengths)
+PRODUCTS(i4, int32_t, d, double, one_length)
+PRODUCTS(i8, int64_t, s, float, one_length)
+PRODUCTS(i4, int32_t, s, float, all_lengths)
+PRODUCTS(i4, int32_t, z, ComplexDouble, one_length)
 
 }  // namespace
 }  // namespace qel::bench

@@ -11,9 +11,6 @@ using namespace qel::sparse;
   }
 
 // Products with a vector.
-QEL_SPARSE_WIDTHS(NO_PLAN, csr_mv)
-QEL_SPARSE_WIDTHS(NO_PLAN, csr_dotmv)
-// With blocks.
 QEL_SPARSE_WIDTHS(NO_PLAN, bsr_mv)
 // Products with a dense matrix.
 QEL_SPARSE_WIDTHS(NO_PLAN, csr_mm)

@@ -117,6 +117,15 @@ constexpr T add_product(T sum, T lead, T other) {
     return sum + mul(lead, other);
 }
 
+// sum + scaled(element, factor), fused for real elements. Registers of elements go the same way.
+template <class V>
+constexpr V add_scaled(V sum, V element, V factor) {
+  if constexpr (requires { real_parts(sum); })
+    return sum + scaled(element, factor);
+  else
+    return fma(element, factor, sum);
+}
+
 // Both signs of zero count, NaN does not.
 template <class T>
 constexpr bool is_zero(T a) {

@@ -6,16 +6,13 @@
 
 #include "core/control.hpp"
 #include "kernel_api/sparse_handles.hpp"
-#include "tests/spblas/names.hpp"
+#include "tests/sparse/products.hpp"
 #include "tests/support/memory.hpp"
 
 namespace qel::test {
 namespace {
 
-using namespace sparse;
 using enum SparseStatus;
-
-constexpr SparseMatrixDescriptor general{SparseMatrixKind::general};
 
 // The routines for one type of values and one width of indices.
 template <class T, class Int>
@@ -225,15 +222,9 @@ struct SparseHandle : testing::Test {
   Routines<T, Int> call;
   Random random;
 };
-using Types = testing::Types<std::pair<float, int32_t>, std::pair<double, int32_t>,
-                             std::pair<ComplexFloat, int32_t>, std::pair<ComplexDouble, int32_t>,
-                             std::pair<float, int64_t>, std::pair<double, int64_t>,
-                             std::pair<ComplexFloat, int64_t>, std::pair<ComplexDouble, int64_t>>;
 TYPED_TEST_SUITE(SparseHandle, Types);
 
 constexpr Form forms[] = {Form::coo, Form::csr, Form::csc, Form::bsr_by_rows, Form::bsr_by_columns};
-constexpr SparseOp operations[] = {SparseOp::none, SparseOp::transpose,
-                                   SparseOp::conjugate_transpose};
 
 TYPED_TEST(SparseHandle, keeps_the_matrix_in_every_form) {
   using Source = Source<typename TestFixture::T, typename TestFixture::Int>;
@@ -258,7 +249,7 @@ TYPED_TEST(SparseHandle, keeps_the_matrix_in_every_form) {
             EXPECT_EQ(dense_of(call, bsr), want) << block;
             call.destroy(bsr);
           }
-          ASSERT_EQ(call.copy(source.handle, &general, &copy), success);
+          ASSERT_EQ(call.copy(source.handle, &whole, &copy), success);
           call.destroy(source.handle);
           source.release();
           EXPECT_EQ(converted(call, copy, operation), want);
@@ -301,10 +292,10 @@ TYPED_TEST(SparseHandle, changes_all_values) {
       Source<T, typename TestFixture::Int> source(call, form, 1, false, this->random);
       auto* a = source.handle;
       if (optimized) {
-        call.set_mv_hint(a, SparseOp::none, &general, 1);
+        call.set_mv_hint(a, SparseOp::none, &whole, 1);
         call.optimize(a);
       } else {
-        call.copy(source.handle, &general, &a);
+        call.copy(source.handle, &whole, &a);
         call.destroy(source.handle);
       }
       for (T& value : source.values) value = value + value;
@@ -331,7 +322,7 @@ TYPED_TEST(SparseHandle, refuses_or_goes_on_without_memory) {
         [&](Handle** out) {
           return call.create_csr(out, 0, 0, 0, nullptr, nullptr, nullptr, nullptr);
         },
-        [&](Handle** out) { return call.copy(source.handle, &general, out); },
+        [&](Handle** out) { return call.copy(source.handle, &whole, out); },
         [&](Handle** out) { return call.convert_csr(source.handle, SparseOp::transpose, out); },
         [&](Handle** out) {
           return call.convert_bsr(source.handle, 2, layout, SparseOp::transpose, out);
@@ -352,10 +343,10 @@ TYPED_TEST(SparseHandle, refuses_or_goes_on_without_memory) {
     const auto want = source.dense.after(SparseOp::transpose);
     for (int n = 1; n < 20 && form != Form::coo && form != Form::csc; ++n) {
       Handle* a;
-      call.copy(source.handle, &general, &a);
+      call.copy(source.handle, &whole, &a);
       for (const SparseOp operation : operations) {
         const RefuseAllocation refuse(n);
-        const SparseStatus status = call.set_mv_hint(a, operation, &general, 1);
+        const SparseStatus status = call.set_mv_hint(a, operation, &whole, 1);
         EXPECT_EQ(status, n == 1 ? no_memory : success);
       }
       {
@@ -512,7 +503,7 @@ TEST_F(Small, is_copied_and_converted_from_sound_arguments_only) {
     return status_of([&](Handle** out) { return call.copy(a, &d, out); });
   };
   EXPECT_EQ(copy(nullptr, described(7)), null_pointer);
-  EXPECT_EQ(call.copy(csr, &general, nullptr), null_pointer);
+  EXPECT_EQ(call.copy(csr, &whole, nullptr), null_pointer);
   EXPECT_EQ(copy(csr, described(20, 1, 1)), success);
   EXPECT_EQ(copy(pattern, described(24, 1, 51)), success);
   EXPECT_EQ(copy(empty_coo, described(26, 1, 50)), success);
@@ -557,23 +548,23 @@ TEST_F(Small, takes_the_hints_that_its_form_serves) {
   };
   using All = std::array<SparseStatus, 7>;
   constexpr auto bad = invalid_value, no = not_supported, yes = success;
-  EXPECT_EQ(hints(nullptr, plain, general, by_rows, 1, 1),
+  EXPECT_EQ(hints(nullptr, plain, whole, by_rows, 1, 1),
             (All{null_pointer, null_pointer, null_pointer, null_pointer, null_pointer, null_pointer,
                  null_pointer}));
-  EXPECT_EQ(hints(csr, no_operation, general, by_rows, 1, 1),
+  EXPECT_EQ(hints(csr, no_operation, whole, by_rows, 1, 1),
             (All{bad, bad, bad, bad, bad, bad, bad}));
   EXPECT_EQ(hints(csr, plain, described(23, 43, 50), by_rows, 1, 1),
             (All{bad, bad, bad, bad, bad, bad, bad}));
-  EXPECT_EQ(hints(csr, plain, general, by_rows, 1, 0), (All{bad, bad, bad, bad, bad, bad, bad}));
-  EXPECT_EQ(hints(csr, plain, general, by_rows, 0, 1), (All{yes, yes, bad, no, bad, yes, yes}));
-  EXPECT_EQ(hints(csr, plain, general, MatrixLayout{7}, 1, 1),
+  EXPECT_EQ(hints(csr, plain, whole, by_rows, 1, 0), (All{bad, bad, bad, bad, bad, bad, bad}));
+  EXPECT_EQ(hints(csr, plain, whole, by_rows, 0, 1), (All{yes, yes, bad, no, bad, yes, yes}));
+  EXPECT_EQ(hints(csr, plain, whole, MatrixLayout{7}, 1, 1),
             (All{yes, yes, bad, no, bad, yes, yes}));
   EXPECT_EQ(hints(csr, turned, triangle, by_rows, 1, 1), (All{yes, yes, yes, bad, bad, yes, no}));
   EXPECT_EQ(hints(square, plain, triangle, by_rows, 1, 1), (All{yes, yes, yes, yes, no, yes, no}));
   EXPECT_EQ(hints(bsr, plain, triangle, by_rows, 1, 1), (All{yes, no, yes, yes, yes, no, no}));
-  EXPECT_EQ(hints(bsr, plain, general, by_rows, 1, 1), (All{yes, no, yes, no, no, no, yes}));
-  EXPECT_EQ(hints(csc, plain, general, by_rows, 1, 1), (All{no, no, no, no, no, no, no}));
-  EXPECT_EQ(hints(coo, plain, general, by_rows, 1, 1), (All{no, no, no, no, no, no, no}));
+  EXPECT_EQ(hints(bsr, plain, whole, by_rows, 1, 1), (All{yes, no, yes, no, no, no, yes}));
+  EXPECT_EQ(hints(csc, plain, whole, by_rows, 1, 1), (All{no, no, no, no, no, no, no}));
+  EXPECT_EQ(hints(coo, plain, whole, by_rows, 1, 1), (All{no, no, no, no, no, no, no}));
 
   const auto sorv = [&](uint32_t kind, Handle* a, SparseMatrixDescriptor d, int32_t calls) {
     return call.set_sorv_hint(kind, a, &d, calls);
@@ -592,7 +583,7 @@ TEST_F(Small, takes_the_hints_that_its_form_serves) {
   const int32_t positions[] = {0, 1};
   Handle* single;
   ASSERT_EQ(complex.create_csr(&single, 0, 1, 1, positions, positions + 1, positions, one), yes);
-  EXPECT_EQ(call.set_lu_smoother_hint(single, no_operation, &general, 0), no);
+  EXPECT_EQ(call.set_lu_smoother_hint(single, no_operation, &whole, 0), no);
   call.destroy(single);
 }
 

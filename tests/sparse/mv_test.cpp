@@ -2,137 +2,20 @@
 // not count in the matrix or in x is NaN.
 
 #include <array>
-#include <map>
-#include <set>
 
 #include "kernel_api/sparse_mv.hpp"
-#include "tests/spblas/names.hpp"
-#include "tests/support/wide.hpp"
+#include "tests/sparse/products.hpp"
 
 namespace qel::test {
 namespace {
 
-using namespace sparse;
-using enum SparseMatrixKind;
-
-template <class Types>
-struct SparseProduct : testing::Test {
-  using T = typename Types::first_type;
-  using Int = typename Types::second_type;
-  using Entry = typename Stored<T, Int>::Entry;
-
-  template <class Function>
-  static Function* kernel(const std::string& name) {
-    static std::map<std::string, Function*> known;
-    Function*& function = known[name];
-    if (!function)
-      function = find<Function>("qel_sparse_" + std::string(1, letter<T>) + "_" + name +
-                                (sizeof(Int) == 4 ? "_i4_avx2" : "_i8_avx2"));
-    return function;
-  }
-
-  // Rows of up to `longest` entries in any order, some twice, and none in every fifth row.
-  std::vector<Entry> matrix(int64_t m, int64_t n, int64_t longest) {
-    std::vector<Entry> entries;
-    for (int64_t r = 0; r < m; ++r)
-      for (int64_t i = r % 5 == 4 ? 0 : random.integer(0, longest); i > 0; --i)
-        entries.push_back({r, random.integer(0, n - 1), random.value<T>()});
-    return entries;
-  }
-
-  // y := beta * y + alpha * A * x, by the entries of A.
-  std::vector<Sum<T>> product(const std::vector<Entry>& a, T alpha, T beta, const Array<T>& x,
-                              const Array<T>& y) {
-    std::vector<Sum<T>> want;
-    for (int64_t r = 0; r < y.size(); ++r) want.emplace_back(beta, y[r]);
-    for (const Entry& e : a) want[e.row].add(wide(alpha) * wide(e.value) * wide(x[e.column]));
-    return want;
-  }
-  void expect_near(const std::vector<Sum<T>>& want, const Array<T>& y, const std::string& what) {
-    for (int64_t r = 0; r < y.size(); ++r)
-      ASSERT_LT(distance(y[r], want[r]), 20) << what << ", row " << r;
-  }
-
-  Random random;
-};
-using Types = testing::Types<std::pair<float, int32_t>, std::pair<double, int32_t>,
-                             std::pair<ComplexFloat, int32_t>, std::pair<ComplexDouble, int32_t>,
-                             std::pair<float, int64_t>, std::pair<double, int64_t>,
-                             std::pair<ComplexFloat, int64_t>, std::pair<ComplexDouble, int64_t>>;
 TYPED_TEST_SUITE(SparseProduct, Types);
-
-struct Meaning {
-  SparseMatrixDescriptor matrix;
-  SparseOp operation;
-  bool by_columns;
-
-  bool one_of(SparseMatrixKind a, SparseMatrixKind b) const {
-    return matrix.matrix_kind == a || matrix.matrix_kind == b;
-  }
-  bool is_diagonal() const { return one_of(diagonal, block_diagonal); }
-  bool is_triangle() const { return one_of(triangular, block_triangular); }
-  bool is_mirrored() const {
-    return one_of(symmetric, hermitian) && matrix.fill != SparseFill::full;
-  }
-  bool has_ones() const { return matrix.matrix_kind != general && matrix.diag == SparseDiag::unit; }
-
-  bool counts(int64_t row, int64_t column) const {
-    if (row == column) return !has_ones();
-    if (is_triangle() || is_mirrored())
-      return matrix.fill == SparseFill::lower ? column < row : column > row;
-    return !is_diagonal();
-  }
-  template <class Entry>
-  Entry mirror(const Entry& e) const {
-    return {e.column, e.row, matrix.matrix_kind == hermitian ? conj(e.value) : e.value};
-  }
-  // Whether each call gives elements of y, or adds to those it comes to.
-  bool overwrites() const {
-    if (is_diagonal()) return true;
-    if (is_mirrored()) return false;
-    if (matrix.matrix_kind == symmetric) return operation != SparseOp::conjugate_transpose;
-    if (matrix.matrix_kind == hermitian) return (operation == SparseOp::transpose) == by_columns;
-    return (operation == SparseOp::none) != by_columns;
-  }
-  std::string name() const {
-    return "kind " + std::to_string(int(matrix.matrix_kind)) + " fill " +
-           std::to_string(int(matrix.fill)) + " diag " + std::to_string(int(matrix.diag)) +
-           " operation " + std::to_string(int(operation)) + (by_columns ? " csc" : " csr");
-  }
-};
-
-// The entries of op(A) that the descriptor speaks of. Spoils those of `a` that do not count.
-template <class Entry>
-std::vector<Entry> meant(const Meaning& m, std::vector<Entry>& a, int64_t n) {
-  using T = decltype(Entry::value);
-  std::vector<Entry> all;
-  std::set<int64_t> seen;
-  for (Entry& e : a) {
-    if constexpr (Complex<T>)
-      if (m.matrix.matrix_kind == hermitian && e.row == e.column) e.value.im = 0;
-    if (!m.counts(e.row, e.column) || (m.is_diagonal() && !seen.insert(e.row).second)) {
-      e.value = poison<T>();
-      continue;
-    }
-    all.push_back(e);
-    if (m.is_mirrored() && e.row != e.column) all.push_back(m.mirror(e));
-  }
-  if (m.has_ones())
-    for (int64_t i = 0; i < n; ++i) all.push_back({i, i, T{1}});
-  if (m.operation == SparseOp::none) return all;
-  for (Entry& e : all) {
-    std::swap(e.row, e.column);
-    if (m.operation == SparseOp::conjugate_transpose) e.value = conj(e.value);
-  }
-  return all;
-}
 
 // Positions count from the base; the lines lie in memory from the last to the first, with gaps.
 template <class T, class Int>
-Stored<T, Int> backwards(int64_t lines, int base,
-                         const std::vector<typename Stored<T, Int>::Entry>& entries,
+Stored<T, Int> backwards(int64_t lines, int base, const std::vector<Entry<T>>& entries,
                          bool by_columns) {
-  std::vector<typename Stored<T, Int>::Entry> turned;
+  std::vector<Entry<T>> turned;
   for (const auto& e : entries)
     turned.push_back(
         {lines - 1 - (by_columns ? e.column : e.row), by_columns ? e.row : e.column, e.value});
@@ -189,8 +72,7 @@ TYPED_TEST(SparseProduct, is_that_of_the_matrix_the_descriptor_means) {
     this->expect_near(want, one, m.name());
     this->expect_near(want, y, m.name() + " in ranges");
   };
-  for (const SparseOp operation :
-       {SparseOp::none, SparseOp::transpose, SparseOp::conjugate_transpose})
+  for (const SparseOp operation : operations)
     for (int kind = 20; kind <= 26; ++kind)
       for (int fill = 40; fill <= 42; ++fill)
         for (int diag = 50; diag <= 51; ++diag)
@@ -338,7 +220,7 @@ TYPED_TEST(SparseProduct, is_that_of_slices) {
           T share = poison<T>(), *const to = y.data() + first * height,
             *const too = with_dot.data() + first * height;
           if (fixed) {
-            const std::string suffix = "_" + std::to_string(height);
+            const std::string suffix = height == 4 ? "_4" : "_8";
             this->template kernel<void(QEL_SPARSE_MV_SLICES(T, Int))>("xESB_SpMV" + suffix)(
                 first, last, rest, nullptr, val.data() + at, col.data() + at, b, e, x.data(), to,
                 nullptr, alpha, beta);

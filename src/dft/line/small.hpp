@@ -44,7 +44,7 @@ Vec<T, N> add(Vec<T, N> a, long double c, Vec<T, N> b) {
 // a + i * b and a - i * b: both exchange the parts of b, which is done once for the two.
 template <class V>
 V add_i(V a, V b) {
-  return addsub(a, swap_parts(b));
+  return add_alternately(a, swap_parts(b));
 }
 template <class T, int N>
 Vec<T, N> subtract_i(Vec<T, N> a, Vec<T, N> b) {

@@ -10,15 +10,6 @@ using namespace qel;
 
 namespace {
 
-// sum + element * factor, with the product of `scaled`.
-template <class V>
-inline V add_scaled(V sum, V element, V factor) {
-  if constexpr (requires { real_parts(sum); })
-    return sum + scaled(element, factor);
-  else
-    return fma(element, factor, sum);
-}
-
 // sum + lead * conj(other), with the sign in the factor that several columns share.
 template <bool fused, class V>
 inline V add_conjugate_product(V sum, V lead, V other) {
@@ -199,7 +190,8 @@ struct Update2k {
   static void copy_rows(int64_t count, const T* a, V (&to)[forms][registers]) {
 #pragma GCC unroll 2
     for (int r = 0; r < registers; ++r) {
-      const V x = load_up_to<V>(a + r * V::lanes, count - r * V::lanes);
+      const int64_t first = r * V::lanes < count ? r * V::lanes : 0;
+      const V x = load_repeated<V>(a + first, count - first);
       if constexpr (!Complex<T>)
         to[0][r] = x;
       else if constexpr (std::same_as<T, ComplexFloat>)

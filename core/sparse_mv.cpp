@@ -1,0 +1,354 @@
+// Products of a sparse matrix behind a handle with a vector. The number of threads shows in the
+// result only where lines of the matrix add to y at any place.
+
+#include "kernel_api/sparse_mv.hpp"
+
+#include "core/sparse.hpp"
+#include "core_api/sparse.hpp"
+#include "sparse/cases.hpp"
+#include "sparse/convert.hpp"
+
+using namespace qel;
+using namespace qel::sparse;
+
+#define FOR_KERNELS(M, w, Int, p, T)                                    \
+  M(int32_t, csr_mv_def_ker, w, p, QEL_SPARSE_MV_DEFAULT(T, Int))       \
+  M(int32_t, csc_mv_def_ker, w, p, QEL_SPARSE_MV_DEFAULT(T, Int))       \
+  M(void, csr_ng_n_mv_ker, w, p, QEL_SPARSE_MV_ROWS(T, Int))            \
+  M(void, csr_ng_n_mv_ker_beta, w, p, QEL_SPARSE_MV_ROWS(T, Int))       \
+  M(void, csr_ng_n_dotmv_ker, w, p, QEL_SPARSE_DOTMV_ROWS(T, Int))      \
+  M(void, csr_ng_n_dotmv_ker_beta, w, p, QEL_SPARSE_DOTMV_ROWS(T, Int)) \
+  M(void, csr_ng_n_mv_ker_b, w, p, QEL_SPARSE_MV_PATTERN(T, Int))       \
+  M(void, csr_ng_t_mv_ker, w, p, QEL_SPARSE_MV_TRANSPOSED(T, Int))      \
+  M(void, csr_mv_merge, w, p, QEL_SPARSE_MERGE(T, Int))                 \
+  M(void, xESB_SpMV_8, w, p, QEL_SPARSE_MV_SLICES(T, Int))              \
+  M(void, ESB_SpDOTMV_8, w, p, QEL_SPARSE_DOTMV_SLICES(T, Int))
+#define DECLARE(result, name, w, p, ...) \
+  QEL_KERNEL_FUNCTION(result, qel_sparse_##p##_##name##_##w##_avx2, __VA_ARGS__)
+#define DECLARE_ALL(w, Int, p, T) FOR_KERNELS(DECLARE, w, Int, p, T)
+QEL_SPARSE_SDCZ(DECLARE_ALL)
+
+namespace {
+
+template <class T, class Int>
+struct Kernels;
+#define MEMBER(result, name, w, p, ...) \
+  static constexpr auto name = kernel::qel_sparse_##p##_##name##_##w##_avx2;
+#define MEMBERS(w, Int, p, T)         \
+  template <>                         \
+  struct Kernels<T, Int> {            \
+    FOR_KERNELS(MEMBER, w, Int, p, T) \
+  };
+QEL_SPARSE_SDCZ(MEMBERS)
+
+// ---- places in a vector ----
+
+struct Span {
+  int64_t from = 0, to = 0;
+  Span with(Span other) const {
+    if (from == to) return other;
+    return {std::min(from, other.from), std::max(to, other.to)};
+  }
+};
+
+// Where the products of some lines may go: to their columns, and to the places of the lines.
+template <class Int>
+Span places_of(const MatrixRecord<Int>& m, int64_t first, int64_t last, int64_t length) {
+  const Int *const begin = m.row_begin.data, *const end = m.row_end.data, base = m.index_base;
+  Span all{std::min(first, length), std::min(last, length)};
+  const auto widen = [&](int64_t from, int64_t to) {
+    const Int* const column = m.col_index.data - base;
+    Int low = std::numeric_limits<Int>::max(), high = 0;  // of the stored numbers
+    for (int64_t i = from; i < to; ++i) {
+      low = std::min(low, column[i]);
+      high = std::max(high, column[i]);
+    }
+    if (from < to) all = all.with({low - base, int64_t{high} - base + 1});
+  };
+  if (first < last && m.col_index.data && m.contiguous())
+    widen(begin[first], end[last - 1]);
+  else if (m.col_index.data)
+    for (int64_t r = first; r < last; ++r) widen(begin[r], end[r]);
+  return all;
+}
+
+// ---- slices of eight rows ----
+
+constexpr int64_t height = 8;
+
+template <class T, class Int>
+struct Slices : Plan {
+  Int count, last_rows;  // the last one is full when it has 0
+  Array<T> values;
+  Array<Int> column, begin;  // a slice ends where the next one begins
+};
+
+// Products with and without a dot product share a plan.
+template <class Int>
+const Plan* plan_for(const SparseMatrixHandle<Int>& a, SparseOp operation,
+                     const SparseMatrixDescriptor& matrix) {
+  const Plan* const plan = a.plan({Task::mv, operation, matrix});
+  return plan ? plan : a.plan({Task::dotmv, operation, matrix});
+}
+
+// Short rows repeat the column of their last entry with zeros: no element of x comes in that the
+// row does not have.
+template <class T, class Int>
+void fill_slice(const MatrixRecord<Int>& m, int64_t slice, const Slices<T, Int>& to) {
+  const int64_t from = to.begin.data[slice], width = (to.begin.data[slice + 1] - from) / height;
+  for (int64_t i = 0; i < height; ++i) {
+    const int64_t r = std::min<int64_t>(slice * height + i, m.rows - 1);
+    const int64_t begin = int64_t{m.row_begin.data[r]} - m.index_base;
+    const int64_t last = int64_t{m.row_end.data[r]} - m.index_base - 1;
+    for (int64_t j = 0; j < width; ++j) {
+      const int64_t p = std::min(begin + j, last), at = from + j * height + i;
+      to.values.data[at] = begin + j <= last ? static_cast<const T*>(m.values.data)[p] : T{};
+      to.column.data[at] = m.col_index.data[p] - m.index_base;
+    }
+  }
+}
+
+// Pays when all rows have entries and few places stay empty.
+template <class T, class Int>
+std::unique_ptr<Plan> slices_of(const MatrixRecord<Int>& m) {
+  std::unique_ptr<Slices<T, Int>> made(new (std::nothrow) Slices<T, Int>);
+  const int64_t count = (m.rows + height - 1) / height;
+  if (!made || !made->begin.make((count + 1) * sizeof(Int))) return nullptr;
+  int64_t places = 0, entries = 0;
+  for (int64_t s = 0; s < count; ++s) {
+    made->begin.data[s] = places;
+    int64_t width = 0;
+    for (int64_t r = s * height; r < std::min<int64_t>((s + 1) * height, m.rows); ++r) {
+      const int64_t length = int64_t{m.row_end.data[r]} - m.row_begin.data[r];
+      if (length <= 0) return nullptr;
+      width = std::max(width, length), entries += length;
+    }
+    places += width * height;
+    if (places > std::numeric_limits<Int>::max()) return nullptr;
+  }
+  if (places >= 1.25 * entries || !made->values.make(places * sizeof(T)) ||
+      !made->column.make(places * sizeof(Int)))
+    return nullptr;
+  made->begin.data[count] = places;
+  made->count = count, made->last_rows = m.rows % height;
+  const Pieces<Int> pieces(made->begin.data, count, places);
+  threads::run(pieces.count, [&](int64_t i) {
+    for (int64_t s = pieces[i]; s < pieces[i + 1]; ++s) fill_slice(m, s, *made);
+  });
+  return made;
+}
+
+template <class Int>
+SparseStatus optimize(SparseMatrixHandle<Int>* a, HintRecord* hint) {
+  const Use& use = hint->use;
+  const MatrixRecord<Int>& m = *a->matrix;
+  if (use.matrix.matrix_kind != SparseMatrixKind::general || use.operation != SparseOp::none ||
+      !m.values.data || plan_for(*a, use.operation, use.matrix))
+    return SparseStatus::success;
+  hint->plan = with_type(a->value_type, [&]<class T>(T) { return slices_of<T>(m); });
+  return SparseStatus::success;
+}
+
+// ---- products ----
+
+// y := alpha * op(A) * x + beta * y and, where `dot` is given, the sum of x * y.
+template <class T, class Int>
+struct Product : Kernels<T, Int> {
+  const SparseMatrixHandle<Int>& a;
+  SparseOp operation;
+  SparseMatrixDescriptor matrix;
+  T alpha;
+  const T* x;
+  T beta;
+  T *y, *dot;
+
+  SparseStatus run() const {
+    const bool general = matrix.matrix_kind == SparseMatrixKind::general;
+    const bool turned = operation != SparseOp::none;
+    if (const Plan* plan = plan_for(a, operation, matrix))
+      return done(multiply_slices(static_cast<const Slices<T, Int>&>(*plan)));
+    if (const auto* rows = a.by_rows(turned); general && rows && follow(*rows)) {
+      if (!rows->values.data) return done(multiply_pattern(*rows));
+      if (values_of(*rows)) return done(multiply_rows(*rows));
+    }
+    if (!a.matrix->values.data && a.matrix->col_index.data) return SparseStatus::not_supported;
+    if (const auto* rows = a.by_rows(!turned); general && rows && follow(*rows) && values_of(*rows))
+      if (team_for(pieces_of(*rows)) == 1) return done(add_rows(*rows));
+    return multiply_lines();
+  }
+
+ private:
+  SparseStatus done(T sum) const {
+    if (dot) *dot = sum;
+    return SparseStatus::success;
+  }
+  static bool follow(const MatrixRecord<Int>& m) { return m.contiguous() && m.col_index.data; }
+  static int64_t team_for(const Pieces<Int>& pieces) {
+    return std::min(threads::count(), pieces.count);
+  }
+  // As the operation takes them; null when they are not at hand.
+  const T* values_of(const MatrixRecord<Int>& m) const {
+    const bool conjugated = Complex<T> && operation == SparseOp::conjugate_transpose;
+    return static_cast<const T*>((conjugated ? m.conj_values : m.values).data);
+  }
+  T dot_of(int64_t first, int64_t last) const {
+    T sum{};
+    for (int64_t r = first; r < last && dot; ++r) sum = add_product<true>(sum, x[r], y[r]);
+    return sum;
+  }
+
+  T multiply_slices(const Slices<T, Int>& s) const {
+    const Pieces<Int> pieces(s.begin.data, s.count, s.begin.data[s.count]);
+    return for_pieces<T>(pieces, [&](Int first, Int last) {
+      const Int rest = last == s.count ? s.last_rows : 0, *const begin = s.begin.data + first;
+      const T* const values = s.values.data + *begin;
+      const Int* const column = s.column.data + *begin;
+      T sum{}, *const to = y + first * height;
+      if (first == last) return sum;
+      if (dot)
+        this->ESB_SpDOTMV_8(first, last, rest, nullptr, values, column, begin, begin + 1, x, to,
+                            &sum, nullptr, alpha, beta);
+      else
+        this->xESB_SpMV_8(first, last, rest, nullptr, values, column, begin, begin + 1, x, to,
+                          nullptr, alpha, beta);
+      return sum;
+    });
+  }
+
+  T multiply_rows(const MatrixRecord<Int>& m) const {
+    const Int base = m.index_base;
+    return for_pieces<T>(pieces_of(m), [&](Int first, Int last) {
+      const Int* const ptr = m.row_begin.data + first;
+      const T* const values = values_of(m) + (*ptr - base);
+      const Int* const column = m.col_index.data + (*ptr - base);
+      T sum{};
+      const auto call = [&](const auto& plain, const auto& with_dot) {
+        if (dot)
+          with_dot(first, last, base, beta, alpha, y + first, &sum, x - base, values, ptr, column);
+        else
+          plain(first, last, base, beta, alpha, y + first, x - base, values, ptr, column);
+      };
+      if (is_zero(beta))
+        call(this->csr_ng_n_mv_ker, this->csr_ng_n_dotmv_ker);
+      else
+        call(this->csr_ng_n_mv_ker_beta, this->csr_ng_n_dotmv_ker_beta);
+      return sum;
+    });
+  }
+
+  T multiply_pattern(const MatrixRecord<Int>& m) const {
+    return for_pieces<T>(pieces_of(m), [&](Int first, Int last) {
+      const Int *const ptr = m.row_begin.data, *const column =
+                                                   m.col_index.data + (ptr[first] - m.index_base);
+      this->csr_ng_n_mv_ker_b(first, last, m.index_base, beta, alpha, y, x - m.index_base, ptr,
+                              column);
+      return dot_of(first, last);
+    });
+  }
+
+  T add_rows(const MatrixRecord<Int>& m) const {
+    this->csr_ng_t_mv_ker(m.rows, m.cols, m.index_base, beta, alpha, y, x, values_of(m),
+                          m.row_begin.data, m.col_index.data);
+    return dot_of(0, m.cols);
+  }
+
+  // As the descriptor tells it. Sums of its own for each element are better than adding to all of
+  // y, and either form of the matrix may give them.
+  SparseStatus multiply_lines() const {
+    const auto adds = [&](bool by_columns) {
+      const Walk walk = case_of(matrix, operation, by_columns).walk;
+      return walk == Walk::scatter || walk == Walk::mirror;
+    };
+    const bool csc = a.format == SparseFormat::csc,
+               other = a.transposed && adds(csc) && !adds(!csc);
+    const MatrixRecord<Int>& m = other ? *a.transposed : *a.matrix;
+    const Pieces<Int> pieces = pieces_of(m);
+    const auto lines = [&](Int first, Int last, T* to) {
+      const Int* const end = (m.col_index.data ? m.row_end : m.row_begin).data;
+      const auto call = [&](const auto& kernel) {
+        kernel(first, last, m.index_base, m.row_begin.data, end, m.col_index.data,
+               static_cast<const T*>(m.values.data), alpha, beta, x, to, operation, &matrix);
+      };
+      csc != other ? call(this->csc_mv_def_ker) : call(this->csr_mv_def_ker);
+    };
+    if (!adds(csc != other))
+      return done(for_pieces<T>(pieces, [&](Int first, Int last) {
+        lines(first, last, y);
+        return dot_of(first, last);
+      }));
+
+    return add_up(m, pieces, lines);
+  }
+
+  // Each thread adds to a vector of its own, which has the places that its lines come to.
+  template <class Lines>
+  SparseStatus add_up(const MatrixRecord<Int>& m, const Pieces<Int>& pieces,
+                      const Lines& lines) const {
+    const bool csc = a.format == SparseFormat::csc, turned = operation != SparseOp::none;
+    const int64_t length = csc == turned ? a.matrix->rows : a.matrix->cols;
+    const int64_t team = team_for(pieces);
+    struct {
+      int64_t first, last;
+      Span places;
+      Array<T> sums;
+    } parts[Pieces<Int>::most];
+    threads::run(team, [&](int64_t i) {
+      auto& p = parts[i];
+      p.first = pieces[pieces.count * i / team], p.last = pieces[pieces.count * (i + 1) / team];
+      p.places = team == 1 ? Span{0, length} : places_of(m, p.first, p.last, length);
+    });
+    for (int64_t i = 0; i < team; ++i)
+      if (!parts[i].sums.make((parts[i].places.to - parts[i].places.from) * sizeof(T)))
+        return SparseStatus::no_memory;
+    threads::run(team, [&](int64_t i) {
+      const auto& p = parts[i];
+      std::fill_n(p.sums.data, p.places.to - p.places.from, T{});
+      lines(p.first, p.last, p.sums.data - p.places.from);
+    });
+    return done(
+        for_pieces<T>(Pieces<Int>(nullptr, length, length), [&](int64_t first, int64_t last) {
+          for (int64_t r = first; r < last; ++r) y[r] = is_zero(beta) ? T{} : scaled(y[r], beta);
+          for (int64_t i = 0; i < team; ++i) {
+            const Span& at = parts[i].places;
+            this->csr_mv_merge(std::max(first, at.from), std::min(last, at.to), 0, 1, alpha, T{1},
+                               parts[i].sums.data - at.from, y);
+          }
+          return dot_of(first, last);
+        }));
+  }
+};
+
+template <class T, class Int>
+SparseStatus multiply(SparseOp operation, const SparseMatrixDescriptor* descriptor,
+                      const SparseMatrixHandle<Int>* a, T alpha, const T* x, T beta, T* y, T* dot,
+                      bool with_dot) {
+  using enum SparseFormat;
+  SparseMatrixDescriptor matrix;
+  const SparseStatus status =
+      check<T>(operation, descriptor, a, {x, y, with_dot ? dot : y}, {csr, csc}, matrix);
+  if (status != SparseStatus::success) return status;
+  if (with_dot && a->matrix->rows != a->matrix->cols) return SparseStatus::invalid_value;
+  return Product<T, Int>{{}, *a, operation, matrix, alpha, x, beta, y, dot}.run();
+}
+
+}  // namespace
+
+#define PRODUCTS(w, Int, p, T)                                                            \
+  QEL_EXPORT SparseStatus qel_sparse_##p##_mv_##w(QEL_SPARSE_MV(T, Int)) {                \
+    return multiply<T, Int>(operation, descriptor, a, alpha, x, beta, y, nullptr, false); \
+  }                                                                                       \
+  QEL_EXPORT SparseStatus qel_sparse_##p##_dotmv_##w(QEL_SPARSE_MV(T, Int), T* dot) {     \
+    return multiply<T, Int>(operation, descriptor, a, alpha, x, beta, y, dot, true);      \
+  }
+QEL_SPARSE_SDCZ(PRODUCTS)
+
+#define OPTIMIZE(w, Int)                                                                \
+  QEL_EXPORT SparseStatus qel_sparse_optimize_csr_mv_##w(SparseMatrixHandle<Int>* a,    \
+                                                         HintRecord* hint) {            \
+    return optimize(a, hint);                                                           \
+  }                                                                                     \
+  QEL_EXPORT SparseStatus qel_sparse_optimize_csr_dotmv_##w(SparseMatrixHandle<Int>* a, \
+                                                            HintRecord* hint) {         \
+    return optimize(a, hint);                                                           \
+  }
+QEL_SPARSE_WIDTHS(OPTIMIZE)

@@ -1,0 +1,87 @@
+#pragma once
+
+// Argument lists of the classic kernels that make sparse matrices from others, and of what their
+// callers need around them. Rows, columns and positions count from 1 unless a job says otherwise.
+
+#include "kernel_api/function.hpp"
+
+#define QEL_CSR_IN(T, Int, a) const T *a, const Int *j##a, const Int *i##a
+#define QEL_CSR_OUT(T, Int, a) T *a, Int *j##a, Int *i##a
+
+// C := op(A) * B. In `request` 0 does all at once within nzmax entries, 1 counts, 2 fills.
+#define QEL_MCSR_NOTR(T, Int)                                                                 \
+  const Int *first, const Int *last, const Int *n, const Int *request, const void *,          \
+      QEL_CSR_IN(T, Int, a), QEL_CSR_IN(T, Int, b), QEL_CSR_OUT(T, Int, c), const Int *nzmax, \
+      const Int *nnz_before, const void *, Int *info
+#define QEL_MULTCSR_TROM(T, Int)                                                       \
+  const Int *conjugate, const Int *m, const Int *k, const Int *n, const Int *request,  \
+      const Int *sort, const Int *block, QEL_CSR_IN(T, Int, a), QEL_CSR_IN(T, Int, b), \
+      QEL_CSR_OUT(T, Int, c), const Int *nzmax, Int *blocks, Int *info
+#define QEL_MULTCSR_TR(T, Int)                                                        \
+  const Int *conjugate, const Int *m, const Int *k, const Int *n, const Int *request, \
+      const Int * /* block */, QEL_CSR_IN(T, Int, a), QEL_CSR_IN(T, Int, b),          \
+      QEL_CSR_OUT(T, Int, c), const Int *nzmax, Int *info
+// The same into a dense matrix: rows first to last of A, or all m rows of a transposed A with k
+// columns.
+#define QEL_CSRMULTD_KER(T, Int)                                                                \
+  const Int *conjugate, const Int *first, const Int *last, const Int *n, QEL_CSR_IN(T, Int, a), \
+      QEL_CSR_IN(T, Int, b), T *c, const Int *ldc
+#define QEL_CSRMULTD_KER_T(T, Int)                                                       \
+  const Int *conjugate, const Int *m, const Int *k, const Int *n, QEL_CSR_IN(T, Int, a), \
+      QEL_CSR_IN(T, Int, b), T *c, const Int *ldc
+
+// C := A + beta * op(B). `sort` 1 sorts the rows of A first, 2 those of B, 3 both.
+#define QEL_MCSRADD_NOTR(T, Int)                                                          \
+  const Int *first, const Int *last, const Int *request, const Int *sort, T *a, Int *ja,  \
+      const Int *ia, const T *beta, T *b, Int *jb, const Int *ib, QEL_CSR_OUT(T, Int, c), \
+      const Int *nzmax, Int *info
+#define QEL_MCSRADD_TR(T, Int)                                                                     \
+  const Int *conjugate, const Int *m, const Int *n, const Int *request, const Int *sort, T *a,     \
+      Int *ja, const Int *ia, const T *beta, T *b, Int *jb, const Int *ib, QEL_CSR_OUT(T, Int, c), \
+      const Int *nzmax, const Int * /* block */, Int *info
+#define QEL_SORTROW(T, Int) const Int *first, const Int *last, const Int *ia, Int *ja, T *a
+
+// C += alpha * A * B for a triangle in skyline storage and what it stands for.
+#define QEL_SKYMMGK(T, Int)                                                          \
+  const Int *transposed, const void *, const Int *m, const Int *n, const Int *upper, \
+      const Int *diagonal, QEL_SKYLINE_MM(T, Int)
+#define QEL_SKYMMKK(T, Int)                                                          \
+  const Int *transposed, const void *, const Int *m, const Int *n, const Int *upper, \
+      QEL_SKYLINE_MM(T, Int)
+#define QEL_SKYMMSK(T, Int) \
+  const void *, const Int *m, const Int *n, const Int *diagonal, QEL_SKYLINE_MM(T, Int)
+#define QEL_SKYLINE_MM(T, Int) \
+  const T *alpha, const T *val, const Int *pntr, const T *b, const Int *ldb, T *c, const Int *ldc
+#define QEL_SKYSVK(T, Int)                                                                  \
+  const Int *transposed, const void *, const Int *upper, const Int *diagonal, const Int *m, \
+      const T *val, const Int *pntr, T *x
+
+// B := beta * B + A.
+#define QEL_MATCOPY(T, Int) \
+  const Int *m, const Int *n, T *b, const Int *ldb, const T *a, const Int *lda, const T *beta
+// y += the vectors that other threads made.
+#define QEL_SPLIT_PAR(T, Int) \
+  const Int *first, const Int *last, const Int *parts, const Int *ld, const T *work, T *y
+#define QEL_SPLIT_SYML_PAR(T, Int) \
+  const Int *parts, const Int *n, const Int *block, const void *, const T *const *part, T *y
+#define QEL_SPLIT_SYMU_PAR(T, Int) \
+  const Int *n, const Int *length, const Int *before, const void *, const T *const *part, T *y
+
+// Between compressed rows (a, ja, ia) and other storages, as `job` says. job[0] = 0 converts from
+// compressed rows; to them if the other storage is dense.
+#define QEL_CSRCOO(T, Int)                                                                       \
+  const Int *job, const Int *m, QEL_CSR_OUT(T, Int, a), Int *nnz, T *val, Int *row, Int *column, \
+      Int *info
+#define QEL_CSRCSC(T, Int) \
+  const Int *job, const Int *m, QEL_CSR_OUT(T, Int, a), T *val, Int *row, Int *start, Int *info
+#define QEL_DNSCSR(T, Int)                                                                     \
+  const Int *job, const Int *m, const Int *n, T *dense, const Int *ld, QEL_CSR_OUT(T, Int, a), \
+      Int *info
+#define QEL_CSRSKY(T, Int) \
+  const Int *job, const Int *m, QEL_CSR_OUT(T, Int, a), T *val, Int *start, Int *info
+#define QEL_CSRDIA(T, Int)                                                                    \
+  const Int *job, const Int *m, QEL_CSR_OUT(T, Int, a), T *val, const Int *ld, Int *distance, \
+      Int *ndiag, T *rem_a, Int *rem_ja, Int *rem_ia, Int *info
+#define QEL_CSRBSR(T, Int)                                                                      \
+  const Int *job, const Int *m, const Int *size, const Int *ld, QEL_CSR_OUT(T, Int, a), T *val, \
+      Int *column, Int *start, Int *info

@@ -1,0 +1,255 @@
+// Products through the core library, by every road that a handle may take.
+
+#include <algorithm>
+
+#include "core/control.hpp"
+#include "core_api/sparse.hpp"
+#include "kernel_api/sparse_handles.hpp"
+#include "sparse/handle.hpp"
+#include "tests/sparse/products.hpp"
+#include "tests/support/memory.hpp"
+
+namespace qel::test {
+namespace {
+
+using enum SparseStatus;
+
+class WithThreads {
+ public:
+  explicit WithThreads(int32_t count) { qel_core_set_threads(count); }
+  ~WithThreads() { qel_core_set_threads(0); }
+};
+
+// The drivers and the routines that make handles.
+template <class T, class Int>
+struct Routines;
+#define ROUTINES(w, Int, p, T)                                                 \
+  template <>                                                                  \
+  struct Routines<T, Int> {                                                    \
+    static constexpr auto create_csr = qel_sparse_##p##_create_csr_##w##_avx2; \
+    static constexpr auto create_csc = qel_sparse_##p##_create_csc_##w##_avx2; \
+    static constexpr auto create_coo = qel_sparse_##p##_create_coo_##w##_avx2; \
+    static constexpr auto set_value = qel_sparse_##p##_set_value_##w##_avx2;   \
+    static constexpr auto hint = qel_sparse_set_mv_hint_##w##_avx2;            \
+    static constexpr auto dot_hint = qel_sparse_set_dotmv_hint_##w##_avx2;     \
+    static constexpr auto optimize = qel_sparse_optimize_##w##_avx2;           \
+    static constexpr auto destroy = qel_sparse_destroy_##w##_avx2;             \
+    static constexpr auto mv = qel_sparse_##p##_mv_##w;                        \
+    static constexpr auto dotmv = qel_sparse_##p##_dotmv_##w;                  \
+  };
+QEL_SPARSE_SDCZ(ROUTINES)
+
+template <class Types>
+struct SparseDriver : SparseProduct<Types> {
+  using typename SparseProduct<Types>::T;
+  using typename SparseProduct<Types>::Int;
+  using Call = Routines<T, Int>;
+
+  // Three arrays; a pattern has no values.
+  struct Matrix {
+    Array<Int> ptr, index;
+    Array<T> values;
+    SparseMatrixHandle<Int>* handle;
+    Matrix(int64_t m, int64_t n, int base, std::vector<typename SparseDriver::Entry> entries,
+           bool by_columns, bool pattern = false)
+        : ptr((by_columns ? n : m) + 1, base), index(entries.size()), values(index.size()) {
+      if (by_columns)
+        for (auto& e : entries) std::swap(e.row, e.column);
+      std::ranges::stable_sort(entries, {}, &SparseDriver::Entry::row);
+      for (int64_t i = 0; i < index.size(); ++i) {
+        index[i] = entries[i].column + base, values[i] = entries[i].value;
+        ++ptr[entries[i].row + 1];
+      }
+      for (int64_t l = 1; l < ptr.size(); ++l) ptr[l] += ptr[l - 1] - base;
+      EXPECT_EQ((by_columns ? Call::create_csc : Call::create_csr)(
+                    &handle, base, m, n, ptr.data(), ptr.data() + 1, index.data(),
+                    pattern ? nullptr : values.data()),
+                success);
+    }
+    ~Matrix() { Call::destroy(handle); }
+  };
+
+  // Both drivers, on one thread and on four: the same bits where that is promised.
+  void expect_product(const Matrix& a, const Meaning& m,
+                      const std::vector<typename SparseDriver::Entry>& effective, int64_t rows,
+                      int64_t columns, bool same_bits, const std::string& what) {
+    SCOPED_TRACE(m.name() + what);
+    const T alpha = this->random.template value<T>();
+    const T beta = this->random.integer(0, 1) ? this->random.template value<T>() : T{};
+    Array<T> x(columns, this->random), old(rows);
+    if (!is_zero(beta)) this->random.fill(old);
+    const auto want = this->product(effective, alpha, beta, x, old);
+    Array<T> y[4] = {old, old, old, old};
+    T dot[2];
+    for (const int k : {0, 1}) {
+      const WithThreads threads(k ? 4 : 1);
+      EXPECT_EQ(Call::mv(m.operation, &m.matrix, a.handle, alpha, x.data(), beta, y[k].data()),
+                success);
+      this->expect_near(want, y[k], k ? "four threads" : "one thread");
+      if (rows != columns) continue;
+      EXPECT_EQ(Call::dotmv(m.operation, &m.matrix, a.handle, alpha, x.data(), beta,
+                            y[k + 2].data(), dot + k),
+                success);
+      Sum<T> sum;
+      for (int64_t r = 0; r < rows; ++r) sum.add(wide(x[r]) * wide(y[k][r]));
+      EXPECT_LT(distance(dot[k], sum), 100);
+    }
+    if (!same_bits) return;
+    EXPECT_TRUE(y[0] == y[1]);
+    if (rows != columns) return;
+    EXPECT_TRUE(y[0] == y[2] && y[0] == y[3] && test::same_bits(dot[0], dot[1]));
+  }
+};
+// What differs between the widths of indices shows in the kernels.
+using SomeTypes =
+    testing::Types<std::pair<float, int32_t>, std::pair<double, int64_t>,
+                   std::pair<ComplexFloat, int64_t>, std::pair<ComplexDouble, int32_t>>;
+TYPED_TEST_SUITE(SparseDriver, SomeTypes);
+
+// With enough entries for several pieces, and with few. Hints bring slices, and the transpose of
+// what is not symmetric.
+TYPED_TEST(SparseDriver, multiplies_before_and_after_optimize) {
+  using Call = typename TestFixture::Call;
+  const SparseMatrixDescriptor descriptors[] = {
+      whole,
+      {symmetric, SparseFill::lower, SparseDiag::unit},
+      {hermitian, SparseFill::upper, SparseDiag::non_unit},
+      {triangular, SparseFill::upper, SparseDiag::unit},
+      {diagonal}};
+  for (SparseMatrixDescriptor d : descriptors)
+    for (const SparseOp operation : operations)
+      for (const bool by_columns : {false, true}) {
+        if (d.matrix_kind == diagonal) d.diag = SparseDiag::non_unit;
+        const Meaning m{d, operation, by_columns};
+        const int64_t n = m.one_of(general, symmetric) ? 700 : 90;
+        auto entries = this->matrix(n, n, n * 4 / 5);
+        const auto effective = meant(m, entries, n);
+        const typename TestFixture::Matrix a(n, n, by_columns, entries, by_columns);
+        this->expect_product(a, m, effective, n, n, m.overwrites(), "");
+        if (by_columns) continue;
+        EXPECT_EQ(Call::hint(a.handle, operation, &d, 10), success);
+        EXPECT_EQ(Call::optimize(a.handle), success);
+        this->expect_product(a, m, effective, n, n, !m.is_mirrored(), " optimized");
+      }
+}
+
+// Rows of nearly the same length go into slices. Rows without an entry forbid them, and so does a
+// single long one in each slice.
+TYPED_TEST(SparseDriver, multiplies_in_slices) {
+  using T = typename TestFixture::T;
+  using Call = typename TestFixture::Call;
+  for (const int64_t m : {8, 9001, 9007})
+    for (const int64_t shortest : {0, 12, 15}) {
+      std::vector<typename TestFixture::Entry> entries;
+      for (int64_t r = 0; r < m; ++r)
+        for (int64_t i = shortest == 12 && r % 8 ? 8 : r % 100 ? 16 : shortest; i > 0; --i)
+          entries.push_back({r, this->random.integer(0, m - 1), this->random.template value<T>()});
+      const typename TestFixture::Matrix a(m, m, 1, entries, false);
+      EXPECT_EQ(Call::dot_hint(a.handle, SparseOp::none, &whole, 10), success);
+      EXPECT_EQ(Call::optimize(a.handle), success);
+      EXPECT_EQ(a.handle->hints->plan != nullptr, shortest == 15);
+      this->expect_product(a, {whole, SparseOp::none, false}, entries, m, m, true, " in slices");
+    }
+}
+
+TYPED_TEST(SparseDriver, multiplies_what_is_not_square_or_has_no_values) {
+  using T = typename TestFixture::T;
+  using Call = typename TestFixture::Call;
+  for (const auto& [m, n] : {std::pair{3, 900}, {900, 3}, {300, 301}})
+    for (const SparseOp operation : operations)
+      for (const bool pattern : {false, true}) {
+        auto entries = this->matrix(m, n, 100);
+        auto effective = entries;
+        for (auto& e : effective) {
+          if (pattern) e.value = T{1};
+          if (operation == SparseOp::conjugate_transpose) e.value = conj(e.value);
+          if (operation != SparseOp::none) std::swap(e.row, e.column);
+        }
+        const typename TestFixture::Matrix a(m, n, 0, entries, false, pattern);
+        Call::hint(a.handle, operation, &whole, 10);
+        Call::optimize(a.handle);
+        const bool turned = operation != SparseOp::none;
+        this->expect_product(a, {whole, operation, false}, effective, turned ? n : m,
+                             turned ? m : n, true, pattern ? " pattern" : "");
+      }
+}
+
+// Everything that was prepared from the old value is made anew or not used.
+TYPED_TEST(SparseDriver, sees_changed_values) {
+  using T = typename TestFixture::T;
+  using Call = typename TestFixture::Call;
+  for (const SparseOp operation : operations) {
+    const T one{1}, zero{};
+    const typename TestFixture::Matrix a(
+        2, 2, 0, {{0, 0, one}, {0, 1, one}, {1, 0, one}, {1, 1, one}}, false);
+    Call::hint(a.handle, operation, &whole, 10);
+    const T x[] = {one, zero};
+    T y[2];
+    for (const int value : {5, 6}) {
+      Call::optimize(a.handle);
+      EXPECT_EQ(Call::set_value(a.handle, operation == SparseOp::none, operation != SparseOp::none,
+                                T{Real<T>(value)}),
+                success);
+      for (int again = 0; again < 2; ++again) {
+        EXPECT_EQ(Call::mv(operation, &whole, a.handle, one, x, zero, y), success);
+        EXPECT_TRUE(y[0] == one && y[1] == T{Real<T>(value)}) << int(operation);
+        Call::optimize(a.handle);
+      }
+    }
+  }
+}
+
+TEST(SparseDrivers, refuse_what_they_do_not_serve) {
+  const int32_t ptr[] = {0, 1, 2}, column[] = {0, 1};
+  const double values[] = {1, 2}, x[] = {1, 1};
+  SparseMatrixHandle<int32_t>*csr, *wide, *pattern, *coo, *empty;
+  qel_sparse_d_create_csr_i4_avx2(&csr, 0, 2, 2, ptr, ptr + 1, column, values);
+  qel_sparse_d_create_csr_i4_avx2(&wide, 0, 1, 2, ptr, ptr + 1, column, values);
+  qel_sparse_d_create_csr_i4_avx2(&pattern, 0, 2, 2, ptr, ptr + 1, column, nullptr);
+  qel_sparse_d_create_coo_i4_avx2(&coo, 0, 2, 2, 2, column, column, values);
+  qel_sparse_d_create_csr_i4_avx2(&empty, 0, 2, 2, ptr, ptr + 1, nullptr, nullptr);
+  const SparseMatrixDescriptor triangle{triangular, SparseFill::lower, SparseDiag::non_unit},
+      unknown{SparseMatrixKind(27)};
+  const SparseOp no_operation{13};
+  double y[] = {3, 4}, dot = 5;
+  const struct {
+    SparseOp operation;
+    const SparseMatrixDescriptor* matrix;
+    SparseMatrixHandle<int32_t>* a;
+    const double* x;
+    SparseStatus status;
+  } cases[] = {{no_operation, &unknown, nullptr, x, null_pointer},
+               {no_operation, nullptr, csr, x, null_pointer},
+               {no_operation, &unknown, csr, nullptr, null_pointer},
+               {no_operation, &whole, coo, x, invalid_value},
+               {SparseOp::none, &unknown, coo, x, invalid_value},
+               {SparseOp::none, &whole, coo, x, not_supported},
+               {SparseOp::none, &triangle, wide, x, invalid_value},
+               {SparseOp::transpose, &whole, pattern, x, not_supported},
+               {SparseOp::none, &triangle, pattern, x, not_supported}};
+  for (const auto& c : cases) {
+    EXPECT_EQ(qel_sparse_d_mv_i4(c.operation, c.matrix, c.a, 1, c.x, 0, y), c.status) << &c - cases;
+    EXPECT_EQ(qel_sparse_d_dotmv_i4(c.operation, c.matrix, c.a, 1, c.x, 0, y, &dot), c.status)
+        << &c - cases;
+  }
+  const float single[] = {1, 1};
+  float result[2];
+  EXPECT_EQ(qel_sparse_s_mv_i4(SparseOp::none, &whole, csr, 1, single, 0, result), invalid_value);
+  EXPECT_EQ(qel_sparse_d_dotmv_i4(SparseOp::none, &whole, csr, 1, x, 0, y, nullptr), null_pointer);
+  EXPECT_EQ(qel_sparse_d_dotmv_i4(SparseOp::none, &whole, wide, 1, x, 0, y, &dot), invalid_value);
+  const SparseMatrixDescriptor mirrored{symmetric, SparseFill::lower, SparseDiag::non_unit};
+  EXPECT_EQ((RefuseAllocation(1), qel_sparse_d_mv_i4(SparseOp::none, &mirrored, csr, 1, x, 0, y)),
+            no_memory);
+  EXPECT_TRUE(y[0] == 3 && y[1] == 4 && dot == 5);
+
+  // Without columns a matrix has no entries, whatever its rows say.
+  for (const SparseOp operation : operations) {
+    EXPECT_EQ(qel_sparse_d_mv_i4(operation, &whole, empty, 1, x, 2, y), success);
+    y[0] /= 2, y[1] /= 2;
+  }
+  EXPECT_TRUE(y[0] == 3 && y[1] == 4);
+  for (auto* a : {csr, wide, pattern, coo, empty}) qel_sparse_destroy_i4_avx2(a);
+}
+
+}  // namespace
+}  // namespace qel::test

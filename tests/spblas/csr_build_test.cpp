@@ -1,0 +1,372 @@
+// Products and sums of matrices in compressed rows, against dense ones. All numbers are small
+// integers, so that every result is exact.
+
+#include <functional>
+
+#include "tests/spblas/classic.hpp"
+
+namespace qel::test {
+namespace {
+
+template <class T>
+using Dense = std::vector<std::vector<T>>;  // by rows
+
+template <class T>
+T small(Random& random) {
+  T x{};
+  do {
+    if constexpr (Complex<T>)
+      x = {Real<T>(random.integer(-3, 3)), Real<T>(random.integer(-3, 3))};
+    else
+      x = random.integer(-3, 3);
+  } while (x == T{});
+  return x;
+}
+
+// Rows of 0 to 6 entries in no order, some columns twice; a column of 0 or beyond the last one if
+// asked for. Such entries count for nothing.
+template <class T, class Int>
+struct Operand {
+  Array<Int> i, j;
+  Array<T> a;
+  Dense<T> dense;
+  Operand(int64_t m, int64_t n, Random& random, bool outside = false) : i(m + 1), dense(m) {
+    std::vector<Int> columns;
+    std::vector<T> values;
+    i[0] = 1;
+    for (int64_t r = 0; r < m; ++r) {
+      dense[r].resize(n);
+      for (int64_t k = n ? r * 5 % 7 : 0; k > 0; --k) {
+        columns.push_back(random.integer(outside ? 0 : 1, outside ? n + 1 : n));
+        values.push_back(small<T>(random));
+        if (const Int c = columns.back(); 1 <= c && c <= n)
+          dense[r][c - 1] = dense[r][c - 1] + values.back();
+      }
+      i[r + 1] = columns.size() + 1;
+    }
+    j = Array<Int>(columns.size()), a = Array<T>(values.size());
+    std::copy(columns.begin(), columns.end(), j.begin());
+    std::copy(values.begin(), values.end(), a.begin());
+  }
+};
+
+template <class T>
+Dense<T> transposed(const Dense<T>& a, int64_t n, bool conjugated) {
+  Dense<T> t(n, std::vector<T>(a.size()));
+  for (size_t r = 0; r < a.size(); ++r)
+    for (int64_t c = 0; c < n; ++c) t[c][r] = conjugated ? conj(a[r][c]) : a[r][c];
+  return t;
+}
+template <class T>
+Dense<T> product(const Dense<T>& a, const Dense<T>& b, int64_t n) {
+  Dense<T> c(a.size(), std::vector<T>(n));
+  for (size_t r = 0; r < a.size(); ++r)
+    for (size_t k = 0; k < b.size(); ++k)
+      for (int64_t j = 0; j < n; ++j) c[r][j] = c[r][j] + mul(a[r][k], b[k][j]);
+  return c;
+}
+template <class T>
+Dense<T> sum(Dense<T> a, T beta, const Dense<T>& b) {
+  for (size_t r = 0; r < a.size(); ++r)
+    for (size_t j = 0; j < a[r].size(); ++j) a[r][j] = a[r][j] + mul(beta, b[r][j]);
+  return a;
+}
+
+// One routine, called with what differs between the passes.
+template <class T, class Int>
+struct Building {
+  const char* name;
+  Dense<T> want;
+  bool counts_sizes, ascending;
+  Int fill;  // the request
+  std::function<Int(Int request, T* c, Int* jc, Int* ic, const Int* nzmax)> call;
+};
+
+template <class T, class Int>
+void expect_matrix(const Building<T, Int>& b, const Array<T>& c, const Array<Int>& jc,
+                   const Array<Int>& ic) {
+  for (size_t r = 0; r < b.want.size(); ++r) {
+    std::vector<T> row(b.want[r].size());
+    for (Int p = ic[r] - 1; p < ic[r + 1] - 1; ++p) {
+      row[jc[p] - 1] = row[jc[p] - 1] + c[p];
+      EXPECT_TRUE(!b.ascending || p == ic[r] - 1 || jc[p - 1] < jc[p]) << b.name << " row " << r;
+    }
+    for (size_t j = 0; j < row.size(); ++j)
+      EXPECT_TRUE(row[j] == b.want[r][j]) << b.name << " element " << r << ' ' << j;
+  }
+}
+
+template <class T, class Int>
+void expect_all_passes(const Building<T, Int>& b) {
+  const int64_t rows = b.want.size();
+  Array<Int> ic(rows + 1);
+  ASSERT_EQ(b.call(1, nullptr, nullptr, ic.data(), nullptr), 0) << b.name;
+  if (b.counts_sizes) {
+    ic[0] = 1;
+    for (int64_t r = 0; r < rows; ++r) ic[r + 1] += ic[r];
+  }
+  Array<T> c(ic[rows] - 1);
+  Array<Int> jc(ic[rows] - 1);
+  ASSERT_EQ(b.call(b.fill, c.data(), jc.data(), ic.data(), nullptr), 0) << b.name;
+  expect_matrix(b, c, jc, ic);
+
+  // What just fits, and one less. The outputs end at an unmapped page.
+  const Int stored = ic[rows] - 1;
+  Array<T> exact(stored);
+  Array<Int> columns(stored), start(rows + 1);
+  ASSERT_EQ(b.call(0, exact.data(), columns.data(), start.data(), &stored), 0) << b.name;
+  EXPECT_TRUE(start == ic) << b.name;
+  expect_matrix(b, exact, columns, start);
+  if (!stored) return;
+  Int last = rows;  // the row of the last entry
+  while (ic[last - 1] == ic[last]) --last;
+  const Int less = stored - 1;
+  Array<T> short_values(less);
+  Array<Int> short_columns(less);
+  EXPECT_EQ(b.call(0, short_values.data(), short_columns.data(), start.data(), &less), last)
+      << b.name;
+}
+
+template <class T, class Int>
+struct Shape {
+  Int m, k, n;
+};
+
+// The five routines with a sparse result, on an m by k matrix A.
+template <class T, class Int, class Check>
+void for_all_routines(Int m, Int k, Int n, Int flag, Int sort, Check check) {
+  Random random(m + 10 * k + 100 * n);
+  const Operand<T, Int> a(m, k, random), b(k, n, random);
+  const Int one = 1, zero = 0, block = 3;
+  check(Building<T, Int>{"mcsr_notr", product(a.dense, b.dense, n), true, false, 2,
+                         [&](Int request, T* c, Int* jc, Int* ic, const Int* nzmax) {
+                           Int info = 99;
+                           kernel<T, Int, void(QEL_MCSR_NOTR(T, Int))>("mcsr_notr")(
+                               &one, &m, &n, &request, nullptr, a.a.data(), a.j.data(), a.i.data(),
+                               b.a.data(), b.j.data(), b.i.data(), c, jc, ic, nzmax,
+                               request ? nullptr : &zero, nullptr, &info);
+                           return info;
+                         }});
+  const Operand<T, Int> left(m, k, random, true), right(m, n, random);
+  check(Building<T, Int>{
+      "multcsr_trom", product(transposed(left.dense, k, flag == 1), right.dense, n), false,
+      sort <= 3, 2, [&](Int request, T* c, Int* jc, Int* ic, const Int* nzmax) {
+        Int info = 99, blocks = 100;
+        kernel<T, Int, void(QEL_MULTCSR_TROM(T, Int))>("multcsr_trom")(
+            &flag, &m, &k, &n, &request, &sort, &block, left.a.data(), left.j.data(), left.i.data(),
+            right.a.data(), right.j.data(), right.i.data(), c, jc, ic, nzmax, &blocks, &info);
+        EXPECT_EQ(blocks, k ? std::max<Int>(k / block, 1) : 0);
+        return info;
+      }});
+  check(Building<T, Int>{
+      "multcsr_tr", product(transposed(left.dense, k, flag != 0), right.dense, n), false, true, 2,
+      [&](Int request, T* c, Int* jc, Int* ic, const Int* nzmax) {
+        Int info = 99;
+        kernel<T, Int, void(QEL_MULTCSR_TR(T, Int))>("multcsr_tr")(
+            &flag, &m, &k, &n, &request, &block, left.a.data(), left.j.data(), left.i.data(),
+            right.a.data(), right.j.data(), right.i.data(), c, jc, ic, nzmax, &info);
+        return info;
+      }});
+  Operand<T, Int> x(m, n, random), y(m, n, random), z(n, m, random, true);
+  const T beta = small<T>(random);
+  check(Building<T, Int>{"mcsradd_notr", sum(x.dense, beta, y.dense), true, false, 2,
+                         [&](Int request, T* c, Int* jc, Int* ic, const Int* nzmax) {
+                           Int info = 99;
+                           kernel<T, Int, void(QEL_MCSRADD_NOTR(T, Int))>("mcsradd_notr")(
+                               &one, &m, &request, &sort, x.a.data(), x.j.data(), x.i.data(), &beta,
+                               y.a.data(), y.j.data(), y.i.data(), c, jc, ic, nzmax, &info);
+                           return info;
+                         }});
+  check(Building<T, Int>{"mcsradd_tr", sum(x.dense, beta, transposed(z.dense, m, flag != 0)), true,
+                         false, 2, [&](Int request, T* c, Int* jc, Int* ic, const Int* nzmax) {
+                           Int info = 99;
+                           kernel<T, Int, void(QEL_MCSRADD_TR(T, Int))>("mcsradd_tr")(
+                               &flag, &m, &n, &request, &sort, x.a.data(), x.j.data(), x.i.data(),
+                               &beta, z.a.data(), z.j.data(), z.i.data(), c, jc, ic, nzmax, &block,
+                               &info);
+                           return info;
+                         }});
+}
+
+template <class Width>
+class CsrBuild : public testing::Test {};
+TYPED_TEST_SUITE(CsrBuild, Widths);
+
+TYPED_TEST(CsrBuild, agrees_with_dense_matrices_in_every_pass) {
+  using Int = TypeParam;
+  for_all_precisions([]<class T>(T) {
+    for (const auto& [m, k, n] :
+         {Shape<T, Int>{7, 9, 8}, {40, 30, 50}, {1, 1, 1}, {5, 0, 4}, {0, 6, 3}, {6, 4, 0}})
+      for (Int flag : {0, 1, 2})
+        for (Int sort : {3, 4})
+          for_all_routines<T, Int>(m, k, n, flag, sort,
+                                   [](const auto& building) { expect_all_passes(building); });
+  });
+}
+
+TYPED_TEST(CsrBuild, with_a_dense_result_clears_and_adds) {
+  using Int = TypeParam;
+  for_all_precisions([]<class T>(T) {
+    constexpr Int m = 11, k = 13, n = 9, ldc = 20;
+    Random random;
+    const Operand<T, Int> a(m, k, random), b(k, n, random), t(m, k, random, true), s(m, n, random);
+    for (Int flag : {0, 1}) {
+      const auto conjugated = transposed(transposed(a.dense, k, flag), m, false);
+      const auto want = product(conjugated, b.dense, n);
+      Matrix<T> c(m, n, ldc);
+      const auto rows = kernel<T, Int, void(QEL_CSRMULTD_KER(T, Int))>("csrmultd_ker");
+      for (const auto& [first, last] : {std::pair<Int, Int>{1, 4}, {5, 11}, {9, 8}})
+        rows(&flag, &first, &last, &n, a.a.data(), a.j.data(), a.i.data(), b.a.data(), b.j.data(),
+             b.i.data(), c.data(), &ldc);
+      for (int64_t r = 0; r < m; ++r)
+        for (int64_t j = 0; j < n; ++j) EXPECT_TRUE(c(r, j) == want[r][j]) << r << ' ' << j;
+
+      const auto want_t = product(transposed(t.dense, k, flag), s.dense, n);
+      Matrix<T> d(k, n, ldc);
+      kernel<T, Int, void(QEL_CSRMULTD_KER_T(T, Int))>("csrmultd_ker_t")(
+          &flag, &m, &k, &n, t.a.data(), t.j.data(), t.i.data(), s.a.data(), s.j.data(), s.i.data(),
+          d.data(), &ldc);
+      for (int64_t r = 0; r < k; ++r)
+        for (int64_t j = 0; j < n; ++j) EXPECT_TRUE(d(r, j) == want_t[r][j]) << r << ' ' << j;
+    }
+  });
+}
+
+// Rows 3 to 5 of a product go behind the entries of the first two.
+TYPED_TEST(CsrBuild, takes_the_rows_of_a_product_in_parts) {
+  using Int = TypeParam;
+  Random random;
+  const Int n = 8, request = 0, parts[][2] = {{1, 2}, {3, 5}}, nzmax = 100;
+  const Operand<double, Int> a(5, 6, random), b(6, n, random);
+  Array<Int> ic(6), jc(nzmax);
+  Array<double> c(nzmax);
+  Int before = 0;
+  for (const auto& [first, last] : parts) {
+    Int info = 99;
+    kernel<double, Int, void(QEL_MCSR_NOTR(double, Int))>("mcsr_notr")(
+        &first, &last, &n, &request, nullptr, a.a.data(), a.j.data(), a.i.data(), b.a.data(),
+        b.j.data(), b.i.data(), c.data(), jc.data(), ic.data(), &nzmax, &before, nullptr, &info);
+    EXPECT_EQ(info, 0);
+    before = ic[last] - 1;
+  }
+  EXPECT_EQ(ic[0], 1);
+  expect_matrix<double, Int>({"mcsr_notr", product(a.dense, b.dense, n)}, c, jc, ic);
+}
+
+// Every allocation is refused in turn: the routine says so and has written no entry.
+TYPED_TEST(CsrBuild, reports_refused_memory) {
+  using Int = TypeParam;
+  const int64_t live = qel_core_live_blocks();
+  for_all_routines<double, Int>(7, 6, 8, 0, 3, [](const Building<double, Int>& b) {
+    for (int64_t nth = 1;; ++nth) {
+      const Int nzmax = 200;
+      Array<double> c(nzmax);
+      Array<Int> jc(nzmax), ic(b.want.size() + 1);
+      Int info;
+      {
+        RefuseAllocation refuse(nth);
+        info = b.call(0, c.data(), jc.data(), ic.data(), &nzmax);
+      }
+      if (info == 0) {
+        expect_matrix(b, c, jc, ic);
+        EXPECT_EQ(nth > 1, std::string(b.name) != "mcsradd_notr") << b.name;
+        break;
+      }
+      EXPECT_TRUE(info == -1 || info == -3) << b.name << ' ' << info;
+      EXPECT_TRUE(c == Array<double>(nzmax) && jc == Array<Int>(nzmax)) << b.name;
+    }
+  });
+  EXPECT_EQ(qel_core_live_blocks(), live);
+}
+
+// Equal columns end in the order of the exchanges that the sort is defined by.
+TYPED_TEST(CsrBuild, sorts_rows_in_the_order_that_callers_know) {
+  using Int = TypeParam;
+  const auto sort = kernel<double, Int, void(QEL_SORTROW(double, Int))>("sortrow");
+  const auto expect = [&](std::vector<Int> columns, std::vector<double> values) {
+    for (Int base : {0, 1}) {
+      std::vector<Int> ja = columns;
+      std::vector<double> a;
+      for (size_t i = 0; i < ja.size(); ++i) a.push_back(i);
+      const Int first = 1, last = 1, ia[] = {base, Int(ja.size() + base)};
+      sort(&first, &last, ia, ja.data(), a.data());
+      EXPECT_TRUE(std::is_sorted(ja.begin(), ja.end()));
+      EXPECT_EQ(a, values);
+    }
+  };
+  expect({5, 3}, {1, 0});
+  expect({1, 1}, {1, 0});
+  expect({2, 1, 2}, {1, 2, 0});
+  expect({7, 7, 7}, {2, 1, 0});
+  expect({4, 2, 2, 1}, {3, 2, 1, 0});
+
+  // Long rows without equal columns, and rows arranged against the pivot.
+  Random random;
+  for (const int64_t n : {31, 33, 1000, 200000}) {
+    std::vector<Int> ja(n);
+    std::vector<double> a(n);
+    for (int64_t i = 0; i < n; ++i) ja[i] = i;
+    if (n < 200000)
+      for (int64_t i = n - 1; i > 0; --i) std::swap(ja[i], ja[random.integer(0, i)]);
+    else
+      std::reverse(ja.begin(), ja.end());
+    for (int64_t i = 0; i < n; ++i) a[i] = 2 * ja[i];
+    const Int first = 1, last = 1, ia[] = {0, Int(n)};
+    sort(&first, &last, ia, ja.data(), a.data());
+    for (int64_t i = 0; i < n; ++i) ASSERT_TRUE(ja[i] == i && a[i] == 2 * i) << n << ' ' << i;
+  }
+}
+
+// Which factor leads a complex product shows in the last bit of its imaginary part.
+template <class T>
+void expect_leading(T got, T lead, T other, const char* what) {
+  ASSERT_NE(mul(lead, other).im, mul(other, lead).im);
+  EXPECT_TRUE(got == mul(lead, other)) << what;
+}
+
+TYPED_TEST(CsrBuild, lets_the_stated_factor_lead) {
+  using Int = TypeParam;
+  const auto check = [&]<class T>(T) {
+    constexpr Real<T> e = std::same_as<T, ComplexFloat> ? 0x1p-13 : 0x1p-28;
+    const T x{1 + e, -1}, y{1, 1 - e};
+    const Int one = 1, zero = 0, i[] = {1, 2}, j[] = {1}, empty[] = {1, 1}, two = 2;
+    Int jc[2], ic[2], info;
+    T c[2];
+    kernel<T, Int, void(QEL_MCSR_NOTR(T, Int))>("mcsr_notr")(&one, &one, &one, &zero, nullptr, &x,
+                                                             j, i, &y, j, i, c, jc, ic, &one, &zero,
+                                                             nullptr, &info);
+    expect_leading(c[0], y, x, "sparse product");
+    kernel<T, Int, void(QEL_CSRMULTD_KER(T, Int))>("csrmultd_ker")(&zero, &one, &one, &one, &x, j,
+                                                                   i, &y, j, i, c, &one);
+    constexpr bool single = std::same_as<T, ComplexFloat>;
+    expect_leading(c[0], single ? x : y, single ? y : x, "dense product");
+    T b = y;
+    const T nothing{};
+    kernel<T, Int, void(QEL_MATCOPY(T, Int))>("matcopy")(&one, &one, &b, &one, &nothing, &one, &x);
+    expect_leading(b, single ? x : y, single ? y : x, "update");
+
+    T values[] = {y}, a[] = {T{}};
+    Int jb[] = {1}, ja[] = {2};
+    kernel<T, Int, void(QEL_MCSRADD_NOTR(T, Int))>("mcsradd_notr")(
+        &one, &one, &zero, &zero, a, ja, empty, &x, values, jb, i, c, jc, ic, &two, &info);
+    expect_leading(c[0], y, x, "sum");
+    // beta leads in one kernel: here as long as A's row has entries left, conjugated always.
+    const bool beta = !single && sizeof(Int) == 8;
+    const auto transposed_sum = kernel<T, Int, void(QEL_MCSRADD_TR(T, Int))>("mcsradd_tr");
+    transposed_sum(&zero, &one, &one, &zero, &zero, a, ja, empty, &x, values, jb, i, c, jc, ic,
+                   &two, &one, &info);
+    expect_leading(c[0], y, x, "transposed sum behind A's row");
+    transposed_sum(&zero, &one, &one, &zero, &zero, a, ja, i, &x, values, jb, i, c, jc, ic, &two,
+                   &one, &info);
+    expect_leading(c[0], beta ? x : y, beta ? y : x, "transposed sum within A's row");
+    values[0] = conj(y);
+    transposed_sum(&one, &one, &one, &zero, &zero, a, ja, empty, &x, values, jb, i, c, jc, ic, &two,
+                   &one, &info);
+    expect_leading(c[0], beta ? x : y, beta ? y : x, "conjugated sum");
+  };
+  check(ComplexFloat{});
+  check(ComplexDouble{});
+}
+
+}  // namespace
+}  // namespace qel::test
