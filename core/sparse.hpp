@@ -53,7 +53,8 @@ struct Pieces {
 };
 template <class Int>
 Pieces<Int> pieces_of(const MatrixRecord<Int>& m) {
-  return {m.contiguous() && m.col_index.data ? m.row_begin.data : nullptr, m.rows, m.nnz};
+  return {m.contiguous() && m.col_index.data ? m.row_begin.data : nullptr, m.rows,
+          m.nnz * m.block_size * m.block_size};
 }
 
 // The sum of work(first line, last line) over the pieces, in their order.

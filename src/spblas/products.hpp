@@ -102,10 +102,7 @@ template <RowOrder order, int count, class T, class Int, class X, class Y>
     for (; i + V::lanes <= row.count; i += V::lanes) {
       const V factors = weighted(load<V>(row.value + i));
       if constexpr (Complex<T>) {  // the products in lanes, too
-        T picked[V::lanes];
-#pragma GCC unroll 4
-        for (int k = 0; k < V::lanes; ++k) picked[k] = *x.at(row.column[i + k], 0);
-        const V elements = load<V>(picked);
+        const V elements = gathered<V>([&](int k) { return x.at(row.column[i + k], 0); });
         const V products = order.x_leads ? mul(elements, factors) : mul(factors, elements);
 #pragma GCC unroll 4
         for (int k = 0; k < V::lanes; ++k) sums[0] = sums[0] + products[k];
