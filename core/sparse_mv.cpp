@@ -1,11 +1,9 @@
-// Products of a sparse matrix behind a handle with a vector. Lines of the matrix are shared among
-// the threads in pieces that depend on the matrix alone, and so does the result, but for products
-// that add to y at any place.
+// Products of a sparse matrix behind a handle with a vector. The number of threads shows in the
+// result only where lines of the matrix add to y at any place.
 
 #include "kernel_api/sparse_mv.hpp"
 
 #include "core/sparse.hpp"
-#include "core/threads.hpp"
 #include "core_api/sparse.hpp"
 #include "sparse/cases.hpp"
 #include "sparse/convert.hpp"
@@ -16,6 +14,9 @@ using namespace qel::sparse;
 #define FOR_KERNELS(M, w, Int, p, T)                                    \
   M(int32_t, csr_mv_def_ker, w, p, QEL_SPARSE_MV_DEFAULT(T, Int))       \
   M(int32_t, csc_mv_def_ker, w, p, QEL_SPARSE_MV_DEFAULT(T, Int))       \
+  M(int32_t, bsr_mv_def_ker, w, p, QEL_SPARSE_BSR_MV_DEFAULT(T, Int))   \
+  M(void, bsr0ng_n_mv_ker, w, p, QEL_SPARSE_BSR_MV(T, Int))             \
+  M(void, bsr1ng_n_mv_ker, w, p, QEL_SPARSE_BSR_MV(T, Int))             \
   M(void, csr_ng_n_mv_ker, w, p, QEL_SPARSE_MV_ROWS(T, Int))            \
   M(void, csr_ng_n_mv_ker_beta, w, p, QEL_SPARSE_MV_ROWS(T, Int))       \
   M(void, csr_ng_n_dotmv_ker, w, p, QEL_SPARSE_DOTMV_ROWS(T, Int))      \
@@ -43,45 +44,6 @@ struct Kernels;
   };
 QEL_SPARSE_SDCZ(MEMBERS)
 
-// ---- sharing ----
-
-// Lines in pieces of some 64,000 entries. Where `ptr` tells how they follow each other, pieces have
-// equally many entries and lines together.
-template <class Int>
-struct Pieces {
-  static constexpr int64_t most = 1024;
-  const Int* ptr;
-  int64_t lines, count;
-
-  Pieces(const Int* ptr, int64_t lines, int64_t entries)
-      : ptr(ptr), lines(lines), count(std::clamp<int64_t>((entries + lines) >> 16, 1, most)) {}
-  int64_t operator[](int64_t piece) const {
-    if (!ptr || piece == count) return lines * piece / count;
-    const auto before = [&](int64_t line) { return int64_t{ptr[line]} - ptr[0] + line; };
-    const int64_t share = before(lines) * piece / count;
-    int64_t from = 0, to = lines;
-    while (from < to) {
-      const int64_t middle = (from + to) / 2;
-      before(middle) < share ? from = middle + 1 : to = middle;
-    }
-    return from;
-  }
-};
-template <class Int>
-Pieces<Int> pieces_of(const MatrixRecord<Int>& m) {
-  return {m.contiguous() && m.col_index.data ? m.row_begin.data : nullptr, m.rows, m.nnz};
-}
-
-// The sum of work(first line, last line) over the pieces, in their order.
-template <class T, class Int, class Work>
-T for_pieces(const Pieces<Int>& pieces, const Work& work) {
-  T shares[Pieces<Int>::most];
-  threads::run(pieces.count, [&](int64_t i) { shares[i] = work(pieces[i], pieces[i + 1]); });
-  T sum{};
-  for (int64_t i = 0; i < pieces.count; ++i) sum = sum + shares[i];
-  return sum;
-}
-
 // ---- places in a vector ----
 
 struct Span {
@@ -92,7 +54,8 @@ struct Span {
   }
 };
 
-// Where the products of some lines may go: to their columns, and to the places of the lines.
+// Where the products of some lines may go: to their columns, and to the places of the lines. All
+// are those of blocks, if there are any.
 template <class Int>
 Span places_of(const MatrixRecord<Int>& m, int64_t first, int64_t last, int64_t length) {
   const Int *const begin = m.row_begin.data, *const end = m.row_end.data, base = m.index_base;
@@ -202,6 +165,7 @@ struct Product : Kernels<T, Int> {
   const T* x;
   T beta;
   T *y, *dot;
+  const bool blocks = a.format == SparseFormat::bsr;
 
   SparseStatus run() const {
     const bool general = matrix.matrix_kind == SparseMatrixKind::general;
@@ -209,11 +173,12 @@ struct Product : Kernels<T, Int> {
     if (const Plan* plan = plan_for(a, operation, matrix))
       return done(multiply_slices(static_cast<const Slices<T, Int>&>(*plan)));
     if (const auto* rows = a.by_rows(turned); general && rows && follow(*rows)) {
-      if (!rows->values.data) return done(multiply_pattern(*rows));
-      if (values_of(*rows)) return done(multiply_rows(*rows));
+      if (!rows->values.data && !blocks) return done(multiply_pattern(*rows));
+      if (values_of(*rows)) return done(blocks ? multiply_blocks(*rows) : multiply_rows(*rows));
     }
     if (!a.matrix->values.data && a.matrix->col_index.data) return SparseStatus::not_supported;
-    if (const auto* rows = a.by_rows(!turned); general && rows && follow(*rows) && values_of(*rows))
+    if (const auto* rows = a.by_rows(!turned);
+        general && !blocks && rows && follow(*rows) && values_of(*rows))
       if (team_for(pieces_of(*rows)) == 1) return done(add_rows(*rows));
     return multiply_lines();
   }
@@ -277,6 +242,17 @@ struct Product : Kernels<T, Int> {
     });
   }
 
+  T multiply_blocks(const MatrixRecord<Int>& m) const {
+    return for_pieces<T>(pieces_of(m), [&](Int first, Int last) {
+      const auto call = [&](const auto& kernel) {
+        kernel(first, last, m.block_size, m.index_base, beta, alpha, y, x, values_of(m),
+               m.row_begin.data, m.col_index.data);
+      };
+      m.col_major_blocks ? call(this->bsr1ng_n_mv_ker) : call(this->bsr0ng_n_mv_ker);
+      return dot_of(int64_t{first} * m.block_size, int64_t{last} * m.block_size);
+    });
+  }
+
   T multiply_pattern(const MatrixRecord<Int>& m) const {
     return for_pieces<T>(pieces_of(m), [&](Int first, Int last) {
       const Int *const ptr = m.row_begin.data, *const column =
@@ -301,21 +277,25 @@ struct Product : Kernels<T, Int> {
       return walk == Walk::scatter || walk == Walk::mirror;
     };
     const bool csc = a.format == SparseFormat::csc,
-               other = a.transposed && adds(csc) && !adds(!csc);
+               other = !blocks && a.transposed && adds(csc) && !adds(!csc);
     const MatrixRecord<Int>& m = other ? *a.transposed : *a.matrix;
     const Pieces<Int> pieces = pieces_of(m);
     const auto lines = [&](Int first, Int last, T* to) {
       const Int* const end = (m.col_index.data ? m.row_end : m.row_begin).data;
-      const auto call = [&](const auto& kernel) {
+      const auto call = [&](const auto& kernel, auto... of_blocks) {
         kernel(first, last, m.index_base, m.row_begin.data, end, m.col_index.data,
-               static_cast<const T*>(m.values.data), alpha, beta, x, to, operation, &matrix);
+               static_cast<const T*>(m.values.data), alpha, beta, x, to, operation, &matrix,
+               of_blocks...);
       };
-      csc != other ? call(this->csc_mv_def_ker) : call(this->csr_mv_def_ker);
+      if (blocks)
+        call(this->bsr_mv_def_ker, m.col_major_blocks, m.block_size);
+      else
+        csc != other ? call(this->csc_mv_def_ker) : call(this->csr_mv_def_ker);
     };
     if (!adds(csc != other))
       return done(for_pieces<T>(pieces, [&](Int first, Int last) {
         lines(first, last, y);
-        return dot_of(first, last);
+        return dot_of(int64_t{first} * m.block_size, int64_t{last} * m.block_size);
       }));
 
     return add_up(m, pieces, lines);
@@ -326,7 +306,7 @@ struct Product : Kernels<T, Int> {
   SparseStatus add_up(const MatrixRecord<Int>& m, const Pieces<Int>& pieces,
                       const Lines& lines) const {
     const bool csc = a.format == SparseFormat::csc, turned = operation != SparseOp::none;
-    const int64_t length = csc == turned ? a.matrix->rows : a.matrix->cols;
+    const int64_t size = m.block_size, length = csc == turned ? a.matrix->rows : a.matrix->cols;
     const int64_t team = team_for(pieces);
     struct {
       int64_t first, last;
@@ -336,7 +316,8 @@ struct Product : Kernels<T, Int> {
     threads::run(team, [&](int64_t i) {
       auto& p = parts[i];
       p.first = pieces[pieces.count * i / team], p.last = pieces[pieces.count * (i + 1) / team];
-      p.places = team == 1 ? Span{0, length} : places_of(m, p.first, p.last, length);
+      const Span at = team == 1 ? Span{0, length} : places_of(m, p.first, p.last, length);
+      p.places = {at.from * size, at.to * size};
     });
     for (int64_t i = 0; i < team; ++i)
       if (!parts[i].sums.make((parts[i].places.to - parts[i].places.from) * sizeof(T)))
@@ -346,8 +327,8 @@ struct Product : Kernels<T, Int> {
       std::fill_n(p.sums.data, p.places.to - p.places.from, T{});
       lines(p.first, p.last, p.sums.data - p.places.from);
     });
-    return done(
-        for_pieces<T>(Pieces<Int>(nullptr, length, length), [&](int64_t first, int64_t last) {
+    return done(for_pieces<T>(
+        Pieces<Int>(nullptr, length * size, length * size), [&](int64_t first, int64_t last) {
           for (int64_t r = first; r < last; ++r) y[r] = is_zero(beta) ? T{} : scaled(y[r], beta);
           for (int64_t i = 0; i < team; ++i) {
             const Span& at = parts[i].places;
@@ -366,7 +347,9 @@ SparseStatus multiply(SparseOp operation, const SparseMatrixDescriptor* descript
   using enum SparseFormat;
   SparseMatrixDescriptor matrix;
   const SparseStatus status =
-      check<T>(operation, descriptor, a, {x, y, with_dot ? dot : y}, {csr, csc}, matrix);
+      check<T>(operation, descriptor, a, {x, y, with_dot ? dot : y}, {csr, csc, bsr}, matrix);
+  if (with_dot && status == SparseStatus::success && a->format == bsr)
+    return SparseStatus::not_supported;
   if (status != SparseStatus::success) return status;
   if (with_dot && a->matrix->rows != a->matrix->cols) return SparseStatus::invalid_value;
   return Product<T, Int>{{}, *a, operation, matrix, alpha, x, beta, y, dot}.run();

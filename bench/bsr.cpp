@@ -1,0 +1,130 @@
+#include <algorithm>
+#include <cstdlib>
+#include <string_view>
+#include <vector>
+
+#include "bench/support.hpp"
+#include "kernel_api/spblas.hpp"
+
+// One vector: kernel, element type and its goal for blocks of 2, 3, 4 and more.
+#define FOR_GENERAL(M)                                                  \
+  M(bsr_d_rows, qel_spblas_avx2_dbsr0ng__c__gemvout_par, double)        \
+  M(bsr_d_columns, qel_spblas_avx2_dbsr1ng__f__gemvout_par, double)     \
+  M(bsr_s_rows, qel_spblas_avx2_sbsr0ng__c__gemvout_par, float)         \
+  M(bsr_s_columns, qel_spblas_avx2_sbsr1ng__f__gemvout_par, float)      \
+  M(bsr_z_rows, qel_spblas_avx2_zbsr0ng__c__gemvout_par, ComplexDouble) \
+  M(bsr_z_columns, qel_spblas_avx2_zbsr1ng__f__gemvout_par, ComplexDouble)
+#define FOR_SYMMETRIC(M)                                         \
+  M(bsr_d_symmetric_rows, qel_spblas_avx2_dbsr0nslnc__mvout_par) \
+  M(bsr_d_symmetric_columns, qel_spblas_avx2_dbsr1nslnf__mvout_par)
+#define FOR_DENSE(M)                                          \
+  M(bsr_d_dense_rows, qel_spblas_avx2_cspblas_dbsrmmgen, 0.7) \
+  M(bsr_d_dense_columns, qel_spblas_avx2_dbsrmmgen, 0.5)
+#define FOR_SOLVES(M)                                     \
+  M(bsr_d_solve_rows, qel_spblas_avx2_dbsr_cspblas_gauss) \
+  M(bsr_d_solve_columns, qel_spblas_avx2_dbsr_gauss)
+#define DECLARE_GENERAL(name, function, T) \
+  QEL_KERNEL_FUNCTION(void, function, QEL_BSR_GEMVOUT_PAR(T, int64_t))
+#define DECLARE_SYMMETRIC(name, function) \
+  QEL_KERNEL_FUNCTION(void, function, QEL_BSR_MVOUT_PAR(double, int64_t))
+#define DECLARE_DENSE(name, function, goal) \
+  QEL_KERNEL_FUNCTION(void, function, const int64_t* op, QEL_BSRMM(double, int64_t))
+#define DECLARE_SOLVE(name, function) \
+  QEL_KERNEL_FUNCTION(void, function, QEL_BSR_SOLVE(double, int64_t))
+FOR_GENERAL(DECLARE_GENERAL)
+FOR_SYMMETRIC(DECLARE_SYMMETRIC)
+FOR_DENSE(DECLARE_DENSE)
+FOR_SOLVES(DECLARE_SOLVE)
+
+namespace qel::bench {
+namespace {
+
+// Rows of 14 blocks in a band that ends at the diagonal, or for `upper` begins there. Matrices
+// beyond the caches lie where the last one lay, as in csr.cpp.
+constexpr int64_t length = 14, one = 1;
+template <class T>
+struct Band {
+  Band(int64_t bytes, int64_t size, bool upper = false)
+      : size(size), m(bytes / (length * (size * size * sizeof(T) + sizeof(int64_t)))) {
+    static char* const block = static_cast<char*>(std::aligned_alloc(4096, in_memory));
+    value = reinterpret_cast<T*>(block);
+    std::fill_n(value, m * length * size * size, T{});
+    for (int64_t r = 0; r < m; ++r)
+      for (int64_t i = 0; i < length; ++i) {
+        const int64_t c = upper ? std::min(r + i, m - 1) : std::max<int64_t>(r - length + 1 + i, 0);
+        if (c == r)
+          for (int64_t k = 0; k < size; ++k) value[((r * length + i) * size + k) * size + k] = T{1};
+        column.push_back(c);
+      }
+    for (int64_t r = 0; r <= m; ++r) begin.push_back(r * length);
+  }
+  double bytes() const {
+    return m * length * (size * size * sizeof(T) + 8.) + m * size * sizeof(T);
+  }
+  int64_t size, m;
+  T* value;
+  std::vector<int64_t> column, begin;
+};
+
+#define GENERAL(name, function, T)                                                             \
+  void name(benchmark::State& state) {                                                         \
+    const Band<T> a(in_memory, state.range(0));                                                \
+    std::vector<T> x(a.m*a.size + a.size, T{1}), y(x);                                         \
+    const T alpha{1}, beta{};                                                                  \
+    read(state, a.bytes(), [&] {                                                               \
+      function(&one, &a.m, nullptr, &a.size, &alpha, a.value, a.column.data(), a.begin.data(), \
+               a.begin.data() + 1, x.data() + a.size, &beta, y.data());                        \
+    });                                                                                        \
+    if (sizeof(T) == sizeof(double)) set_goal(state, a.size < 4 ? 0.6 : 0);                    \
+  }                                                                                            \
+  BENCHMARK(name)->Arg(2)->Arg(3)->Arg(4)->Arg(8);
+FOR_GENERAL(GENERAL)
+
+#define SYMMETRIC(name, function)                                                              \
+  void name(benchmark::State& state) {                                                         \
+    const Band<double> a(in_memory, state.range(0));                                           \
+    std::vector<double> x(a.m*a.size + a.size, 1), y(x);                                       \
+    const double alpha = 1;                                                                    \
+    read(state, a.bytes(), [&] {                                                               \
+      function(&one, &a.m, nullptr, &a.size, &alpha, a.value, a.column.data(), a.begin.data(), \
+               a.begin.data() + 1, x.data() + a.size, y.data() + a.size);                      \
+    });                                                                                        \
+  }                                                                                            \
+  BENCHMARK(name)->Arg(2)->Arg(4)->Arg(8);
+FOR_SYMMETRIC(SYMMETRIC)
+
+// Sixteen dense columns, all in the second cache.
+#define DENSE(name, function, goal)                                                              \
+  void name(benchmark::State& state) {                                                           \
+    const Band<double> a(8 * in_cache, state.range(0));                                          \
+    const int64_t columns = 16, n = a.m * a.size,                                                \
+                  ld = std::string_view(#name).ends_with("rows") ? columns : n, shift = ld == n; \
+    std::vector<double> x(n*columns, 1), y(x);                                                   \
+    const double alpha = 1;                                                                      \
+    compute<double>(state, 2. * a.m * length * a.size * a.size * columns, [&] {                  \
+      function(&one, &a.m, &columns, &a.size, &alpha, a.value, a.column.data(), a.begin.data(),  \
+               a.begin.data() + 1, x.data(), &ld, y.data(), &ld, &shift);                        \
+    });                                                                                          \
+    if (a.size == 4) set_goal(state, goal);                                                      \
+  }                                                                                              \
+  BENCHMARK(name)->Arg(2)->Arg(4)->Arg(8);
+FOR_DENSE(DENSE)
+
+// With 4 by 4 blocks: forwards (1) and backwards (0).
+#define SOLVE(name, function)                                                               \
+  void name(benchmark::State& state) {                                                      \
+    const int64_t lower = state.range(0);                                                   \
+    const Band<double> a(in_memory, 4, !lower);                                             \
+    std::vector<double> x(a.m* a.size, 1);                                                  \
+    const int64_t ld = x.size(), shift = std::string_view(#name).ends_with("columns");      \
+    read(state, a.bytes(), [&] {                                                            \
+      function(&lower, &one, &a.m, &one, &a.size, a.value, a.column.data(), a.begin.data(), \
+               a.begin.data() + 1, x.data(), &ld, &shift);                                  \
+    });                                                                                     \
+    set_goal(state, 0.5);                                                                   \
+  }                                                                                         \
+  BENCHMARK(name)->Arg(1)->Arg(0);
+FOR_SOLVES(SOLVE)
+
+}  // namespace
+}  // namespace qel::bench
