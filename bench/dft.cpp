@@ -4,8 +4,6 @@
 #include "kernel_api/dft.hpp"
 
 #include <cmath>
-#include <cstdlib>
-#include <memory>
 #include <vector>
 
 #include "bench/support.hpp"
@@ -13,17 +11,6 @@
 
 namespace qel::bench {
 namespace {
-
-struct Free {
-  void operator()(void* block) const { std::free(block); }
-};
-template <class T>
-std::unique_ptr<T[], Free> elements(int64_t n) {
-  const size_t bytes = (n * sizeof(T) + 63) / 64 * 64;
-  std::unique_ptr<T[], Free> all(static_cast<T*>(std::aligned_alloc(64, bytes)));
-  std::fill_n(all.get(), n, T{});
-  return all;
-}
 
 struct Transform {
   std::vector<int64_t> lengths;

@@ -1,25 +1,12 @@
 // Lines of one length. A complex transform counts 5 n log2(n) operations, a real one half of that.
 
 #include <cmath>
-#include <cstdlib>
-#include <memory>
 
 #include "bench/support.hpp"
 #include "dft/line/line.hpp"
 
 namespace qel::bench {
 namespace {
-
-struct Free {
-  void operator()(void* block) const { std::free(block); }
-};
-template <class T>
-std::unique_ptr<T[], Free> elements(int64_t n) {
-  const size_t bytes = (n * sizeof(T) + 63) / 64 * 64;
-  std::unique_ptr<T[], Free> all(static_cast<T*>(std::aligned_alloc(64, bytes)));
-  std::fill_n(all.get(), n, T{});
-  return all;
-}
 
 // The last entry that does not begin beyond n.
 struct Goal {

@@ -9,7 +9,9 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdint>
+#include <cstdlib>
 #include <limits>
+#include <memory>
 
 #include "base/types.hpp"
 
@@ -89,6 +91,18 @@ template <class Work>
 void update(benchmark::State& state, double set, Work work) {
   measure(
       state, 2 * set, "GB/s", [=] { return plain_update(set); }, work);
+}
+
+// n zeros from a boundary of 64 bytes on.
+struct Free {
+  void operator()(void* block) const { std::free(block); }
+};
+template <class T>
+std::unique_ptr<T[], Free> elements(int64_t n) {
+  const size_t bytes = (n * sizeof(T) + 63) / 64 * 64;
+  std::unique_ptr<T[], Free> all(static_cast<T*>(std::aligned_alloc(64, bytes)));
+  std::fill_n(all.get(), n, T{});
+  return all;
 }
 
 // Working sets within the first cache and far beyond the last one.
