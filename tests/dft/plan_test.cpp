@@ -4,10 +4,12 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
 #include <complex>
 #include <functional>
 #include <map>
+#include <thread>
 #include <vector>
 
 #include "tests/support/arrays.hpp"
@@ -345,6 +347,56 @@ TEST(Plan, transforms_every_layout) {
     expect_case<double>(c);
   }
   qel_core_set_threads(0);
+}
+
+// Whatever is beside a transform, and however many of them a call has.
+TEST(Plan, gives_each_transform_of_a_batch_the_same_bits) {
+  const struct {
+    int64_t n, step, distance;
+  } layouts[] = {{100, 1, 100}, {33, 7, 1}, {7, 1, 9}, {48, 2, 97}, {64, 21, 3}};
+  for (const auto& l : layouts) {
+    const Case c = {"", complex, in_place, {l.n}, 7, {0, l.step, l.distance}};
+    Handle batch(c, DFT_DOUBLE);
+    batch.set(c.input, c.input);
+    const int64_t size = (l.n - 1) * l.step + 6 * l.distance + 1;
+    Random random;
+    const Array<ComplexDouble> x(size, random);
+    Array<ComplexDouble> all = x, alone = x;
+    void* arrays[] = {all.data(), nullptr};
+    ASSERT_EQ(compute(batch.d->config, 1, dft::Dir::forward, arrays), 0);
+    batch.d->config.batch.length = 1;
+    for (int64_t t = 0; t < 7; ++t) {
+      arrays[0] = alone.data() + t * l.distance;
+      ASSERT_EQ(compute(batch.d->config, 1, dft::Dir::forward, arrays), 0);
+    }
+    EXPECT_TRUE(all == alone) << l.n << " by steps of " << l.step;
+  }
+}
+
+TEST(Plan, serves_several_callers_and_refused_memory) {
+  const Case c = {"", real, apart, {256, 250}};
+  Handle handle(c, DFT_SINGLE);
+  handle.set(dense({129, 250}), dense({256, 250}));
+  DftDescriptor* const d = handle.d;
+  ASSERT_EQ(d->methods->commit(d), 0);
+  Random random;
+  Array<ComplexFloat> x(129 * 250, random);
+  const auto transform = [&] {
+    Array<float> y(256 * 250);
+    EXPECT_EQ(d->compute_backward(d, x.data(), y.data(), nullptr, nullptr), 0);
+    return y;
+  };
+  const Array<float> expected = transform();
+  std::vector<std::thread> callers;
+  std::atomic<int> same{0};
+  for (int i = 0; i < 4; ++i) callers.emplace_back([&] { same += transform() == expected; });
+  for (std::thread& caller : callers) caller.join();
+  EXPECT_EQ(same, 4);
+
+  Array<float> untouched(256 * 250);
+  const RefuseAllocation once(1);
+  EXPECT_EQ(d->compute_backward(d, x.data(), untouched.data(), nullptr, nullptr), 1);
+  EXPECT_TRUE(untouched == Array<float>(256 * 250));
 }
 
 }  // namespace

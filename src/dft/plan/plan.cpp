@@ -23,20 +23,20 @@ bool wants_company(int64_t n) {
 
 template <class C>
 Route make_route(const DftConfig& c, const Lines& lines, Dir dir, bool in_place, int32_t threads) {
-  Route w = lay_out(c, lines, dir, in_place, threads);
-  for (int k = w.first; k < w.levels; ++k) {
-    Pass& p = w.pass[k];
+  Route r = lay_out(c, lines, dir, in_place, threads);
+  for (int k = r.first; k < r.levels; ++k) {
+    Pass& p = r.pass[k];
     if (!p.line) continue;
-    const bool real = is_real(c) && k == w.first;
+    const bool real = is_real(c) && k == r.first;
     if (p.way == Pass::rows && p.over[0].count > 1 &&
         wants_company<C>(real && p.n % 2 == 0 ? p.n / 2 : p.n))
       p.way = Pass::blocks, p.block = lines_of_block(p.n, sizeof(C));
     const size_t line = real ? Worker<C>::real(p).work_bytes : Worker<C>::line(p).work_bytes;
-    w.line_work = std::max(w.line_work, rounded(line));
-    if (p.way != Pass::columns) w.work = std::max(w.work, Worker<C>::block_bytes(p, real));
+    r.line_work = std::max(r.line_work, rounded(line));
+    if (p.way != Pass::columns) r.work = std::max(r.work, Worker<C>::block_bytes(p, real));
   }
-  w.work += w.line_work;
-  return w;
+  r.work += r.line_work;
+  return r;
 }
 
 // A copy of all the input, without gaps.

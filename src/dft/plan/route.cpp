@@ -104,84 +104,84 @@ int64_t make_dense(Axis* begin, Axis* end, int64_t Axis::*step) {
   return elements;
 }
 
-void put_axes(const DftConfig& c, const Lines& lines, const Sides& sides, Route& w) {
+void put_axes(const DftConfig& c, const Lines& lines, const Sides& sides, Route& r) {
   const bool real = is_real(c);
   for (int k = 0; k < c.rank; ++k) {
     const DftDimension& d = c.dims[k];
     const Steps s = sides(given(d));
     if (k == 0 && real)
-      w.axis[w.levels++] = {d.length / 2 + 1, s.in, s.out, lines.real};
-    else if (d.length > 1 || (k == c.rank - 1 && w.levels == 0))
-      w.axis[w.levels++] = {d.length, s.in, s.out, lines.line[k]};
+      r.axis[r.levels++] = {d.length / 2 + 1, s.in, s.out, lines.real};
+    else if (d.length > 1 || (k == c.rank - 1 && r.levels == 0))
+      r.axis[r.levels++] = {d.length, s.in, s.out, lines.line[k]};
   }
   const Steps s = sides(given(c.batch));
-  w.batch = {c.batch.length, s.in, s.out, nullptr};
+  r.batch = {c.batch.length, s.in, s.out, nullptr};
 }
 
 // The nearest axes go inside; only a real line has to be the first.
-void sort_axes(const DftConfig& c, const Lines& lines, Route& w) {
-  Axis* const end = w.axis + w.levels;
-  std::stable_sort(w.axis, end, [](const Axis& a, const Axis& b) {
+void sort_axes(const DftConfig& c, const Lines& lines, Route& r) {
+  Axis* const end = r.axis + r.levels;
+  std::stable_sort(r.axis, end, [](const Axis& a, const Axis& b) {
     return std::pair(std::abs(a.out), std::abs(a.in)) < std::pair(std::abs(b.out), std::abs(b.in));
   });
-  Axis* const first = std::find_if(w.axis, end, [](const Axis& a) { return a.line; });
+  Axis* const first = std::find_if(r.axis, end, [](const Axis& a) { return a.line; });
   if (is_real(c)) {
     Axis* const real =
         std::find_if(first, end, [&](const Axis& a) { return a.line == lines.real; });
     std::rotate(first, real, real + 1);
   }
-  w.first = static_cast<int>(first - w.axis);
-  w.base = w.first == 0 && w.levels > 1 ? 1 : w.first;
+  r.first = static_cast<int>(first - r.axis);
+  r.base = r.first == 0 && r.levels > 1 ? 1 : r.first;
 }
 
-void make_passes(const DftConfig& c, bool is_backward, bool is_input_free, Route& w) {
+void make_passes(const DftConfig& c, bool is_backward, bool is_input_free, Route& r) {
   constexpr Side across = {&Axis::in, &Axis::out}, input = {&Axis::in, &Axis::in},
                  output = {&Axis::out, &Axis::out};
-  Axis* const axis = w.axis;
+  Axis* const axis = r.axis;
   const bool real_last = is_real(c) && is_backward;
-  w.top = -1;
+  r.top = -1;
   if (real_last)
-    for (int k = w.first + 1; k < w.levels; ++k)
-      if (axis[k].line) w.top = k;
-  if (w.top >= 0) {
-    Axis* const end = axis + w.top + 1;
+    for (int k = r.first + 1; k < r.levels; ++k)
+      if (axis[k].line) r.top = k;
+  if (r.top >= 0) {
+    Axis* const end = axis + r.top + 1;
     Axis inner[most_axes];  // from the input to the work array
     std::copy(axis, end, inner);
-    if (!is_input_free) w.middle = make_dense(inner, inner + w.top + 1, &Axis::out);
+    if (!is_input_free) r.middle = make_dense(inner, inner + r.top + 1, &Axis::out);
     const Side side = is_input_free ? input : across;
-    w.pass[w.top] = make_pass(inner[w.top], inner[w.top].count, side, inner, inner + w.top);
+    r.pass[r.top] = make_pass(inner[r.top], inner[r.top].count, side, inner, inner + r.top);
     if (!is_input_free)
-      for (int k = 0; k <= w.top; ++k) axis[k].in = inner[k].out;
+      for (int k = 0; k <= r.top; ++k) axis[k].in = inner[k].out;
   }
-  for (int k = w.first; k < w.levels; ++k) {
-    if (k == w.first)
-      w.pass[k] = make_pass(axis[k], is_real(c) ? c.dims[0].length : axis[k].count, across, axis,
-                            axis + w.base + 1);
-    else if (axis[k].line && k != w.top)
-      w.pass[k] = make_pass(axis[k], axis[k].count, real_last ? input : output, axis, axis + k);
-    if (axis[k].line) choose_way(c, k == 0, w.pass[k]);
+  for (int k = r.first; k < r.levels; ++k) {
+    if (k == r.first)
+      r.pass[k] = make_pass(axis[k], is_real(c) ? c.dims[0].length : axis[k].count, across, axis,
+                            axis + r.base + 1);
+    else if (axis[k].line && k != r.top)
+      r.pass[k] = make_pass(axis[k], axis[k].count, real_last ? input : output, axis, axis + k);
+    if (axis[k].line) choose_way(c, k == 0, r.pass[k]);
   }
 }
 
 // From the outermost axis on, the first with work for each thread.
-void share(int32_t threads, Route& w) {
-  if (w.is_packed && w.batch.count >= threads) {
-    w.threads = threads;
-    w.split = w.levels;
+void share(int32_t threads, Route& r) {
+  if (r.is_packed && r.batch.count >= threads) {
+    r.threads = threads;
+    r.split = r.levels;
     return;
   }
-  for (w.split = w.levels - 1; w.split > w.base; --w.split)
-    if (w.axis[w.split].count >= threads) {
-      w.threads = threads;
+  for (r.split = r.levels - 1; r.split > r.base; --r.split)
+    if (r.axis[r.split].count >= threads) {
+      r.threads = threads;
       return;
     }
   int64_t most = 1;
-  for (int k = w.first; k < w.levels; ++k)
-    if (w.axis[k].line) {
-      const Pass& p = w.pass[k];
+  for (int k = r.first; k < r.levels; ++k)
+    if (r.axis[k].line) {
+      const Pass& p = r.pass[k];
       most = std::max(most, (p.over[p.shared].count + p.unit - 1) / p.unit);
     }
-  w.threads = static_cast<int32_t>(std::min<int64_t>(threads, most));
+  r.threads = static_cast<int32_t>(std::min<int64_t>(threads, most));
 }
 
 }  // namespace
@@ -225,33 +225,33 @@ Steps steps_of(const DftConfig& c, const DftDimension& d) {
 Route lay_out(const DftConfig& c, const Lines& lines, Dir dir, bool in_place, int32_t threads) {
   const bool backward = dir == Dir::backward, packed = is_packed(c);
   const Sides sides(c, dir, in_place);
-  Route w = {};
+  Route r = {};
   const Steps offsets = sides(given_offsets(c));
-  w.in_offset = offsets.in, w.out_offset = offsets.out;
-  put_axes(c, lines, sides, w);
+  r.in_offset = offsets.in, r.out_offset = offsets.out;
+  put_axes(c, lines, sides, r);
   if (packed) {
-    w.is_packed = true;
+    r.is_packed = true;
     int64_t Axis::*const kept = backward ? &Axis::in : &Axis::out;
     for (int k = 0; k < c.rank; ++k) {
       const Steps s = sides(given(c.dims[k]));
-      w.cells[k] = backward ? s.in : s.out;
+      r.cells[k] = backward ? s.in : s.out;
     }
-    w.middle = make_dense(w.axis, w.axis + w.levels, kept);
-  } else if (w.batch.count > 1 || w.batch.in || w.batch.out) {
-    w.axis[w.levels++] = w.batch;
+    r.middle = make_dense(r.axis, r.axis + r.levels, kept);
+  } else if (r.batch.count > 1 || r.batch.in || r.batch.out) {
+    r.axis[r.levels++] = r.batch;
   }
   const bool copied = in_place && has_half_spectrum(c) && !sides.are_padded;
   if (copied) {
-    w.copied = w.levels;
-    std::copy(w.axis, w.axis + w.levels, w.copy);
-    if (!backward) w.copy[0].count = c.dims[0].length;
-    make_dense(w.copy, w.copy + w.copied, &Axis::out);
-    for (int k = 0; k < w.levels; ++k) w.axis[k].in = w.copy[k].out;
+    r.copied = r.levels;
+    std::copy(r.axis, r.axis + r.levels, r.copy);
+    if (!backward) r.copy[0].count = c.dims[0].length;
+    make_dense(r.copy, r.copy + r.copied, &Axis::out);
+    for (int k = 0; k < r.levels; ++k) r.axis[k].in = r.copy[k].out;
   }
-  sort_axes(c, lines, w);
-  make_passes(c, backward, in_place || packed || (c.aux_flags & 16), w);
-  share(threads, w);
-  return w;
+  sort_axes(c, lines, r);
+  make_passes(c, backward, in_place || packed || (c.aux_flags & 16), r);
+  share(threads, r);
+  return r;
 }
 
 }  // namespace qel::dft
