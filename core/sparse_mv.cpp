@@ -16,6 +16,9 @@ using namespace qel::sparse;
 #define FOR_KERNELS(M, w, Int, p, T)                                    \
   M(int32_t, csr_mv_def_ker, w, p, QEL_SPARSE_MV_DEFAULT(T, Int))       \
   M(int32_t, csc_mv_def_ker, w, p, QEL_SPARSE_MV_DEFAULT(T, Int))       \
+  M(int32_t, bsr_mv_def_ker, w, p, QEL_SPARSE_BSR_MV_DEFAULT(T, Int))   \
+  M(void, bsr0ng_n_mv_ker, w, p, QEL_SPARSE_BSR_MV(T, Int))             \
+  M(void, bsr1ng_n_mv_ker, w, p, QEL_SPARSE_BSR_MV(T, Int))             \
   M(void, csr_ng_n_mv_ker, w, p, QEL_SPARSE_MV_ROWS(T, Int))            \
   M(void, csr_ng_n_mv_ker_beta, w, p, QEL_SPARSE_MV_ROWS(T, Int))       \
   M(void, csr_ng_n_dotmv_ker, w, p, QEL_SPARSE_DOTMV_ROWS(T, Int))      \
@@ -69,7 +72,8 @@ struct Pieces {
 };
 template <class Int>
 Pieces<Int> pieces_of(const MatrixRecord<Int>& m) {
-  return {m.contiguous() && m.col_index.data ? m.row_begin.data : nullptr, m.rows, m.nnz};
+  return {m.contiguous() && m.col_index.data ? m.row_begin.data : nullptr, m.rows,
+          m.nnz * m.block_size * m.block_size};
 }
 
 // The sum of work(first line, last line) over the pieces, in their order.
@@ -92,7 +96,8 @@ struct Span {
   }
 };
 
-// Where the products of some lines may go: to their columns, and to the places of the lines.
+// Where the products of some lines may go: to their columns, and to the places of the lines. All
+// are those of blocks, if there are any.
 template <class Int>
 Span places_of(const MatrixRecord<Int>& m, int64_t first, int64_t last, int64_t length) {
   const Int *const begin = m.row_begin.data, *const end = m.row_end.data, base = m.index_base;
@@ -202,6 +207,7 @@ struct Product : Kernels<T, Int> {
   const T* x;
   T beta;
   T *y, *dot;
+  const bool blocks = a.format == SparseFormat::bsr;
 
   SparseStatus run() const {
     const bool general = matrix.matrix_kind == SparseMatrixKind::general;
@@ -209,11 +215,12 @@ struct Product : Kernels<T, Int> {
     if (const Plan* plan = plan_for(a, operation, matrix))
       return done(multiply_slices(static_cast<const Slices<T, Int>&>(*plan)));
     if (const auto* rows = a.by_rows(turned); general && rows && follow(*rows)) {
-      if (!rows->values.data) return done(multiply_pattern(*rows));
-      if (values_of(*rows)) return done(multiply_rows(*rows));
+      if (!rows->values.data && !blocks) return done(multiply_pattern(*rows));
+      if (values_of(*rows)) return done(blocks ? multiply_blocks(*rows) : multiply_rows(*rows));
     }
     if (!a.matrix->values.data && a.matrix->col_index.data) return SparseStatus::not_supported;
-    if (const auto* rows = a.by_rows(!turned); general && rows && follow(*rows) && values_of(*rows))
+    if (const auto* rows = a.by_rows(!turned);
+        general && !blocks && rows && follow(*rows) && values_of(*rows))
       if (team_for(pieces_of(*rows)) == 1) return done(add_rows(*rows));
     return multiply_lines();
   }
@@ -277,6 +284,17 @@ struct Product : Kernels<T, Int> {
     });
   }
 
+  T multiply_blocks(const MatrixRecord<Int>& m) const {
+    return for_pieces<T>(pieces_of(m), [&](Int first, Int last) {
+      const auto call = [&](const auto& kernel) {
+        kernel(first, last, m.block_size, m.index_base, beta, alpha, y, x, values_of(m),
+               m.row_begin.data, m.col_index.data);
+      };
+      m.col_major_blocks ? call(this->bsr1ng_n_mv_ker) : call(this->bsr0ng_n_mv_ker);
+      return T{};
+    });
+  }
+
   T multiply_pattern(const MatrixRecord<Int>& m) const {
     return for_pieces<T>(pieces_of(m), [&](Int first, Int last) {
       const Int *const ptr = m.row_begin.data, *const column =
@@ -301,16 +319,20 @@ struct Product : Kernels<T, Int> {
       return walk == Walk::scatter || walk == Walk::mirror;
     };
     const bool csc = a.format == SparseFormat::csc,
-               other = a.transposed && adds(csc) && !adds(!csc);
+               other = !blocks && a.transposed && adds(csc) && !adds(!csc);
     const MatrixRecord<Int>& m = other ? *a.transposed : *a.matrix;
     const Pieces<Int> pieces = pieces_of(m);
     const auto lines = [&](Int first, Int last, T* to) {
       const Int* const end = (m.col_index.data ? m.row_end : m.row_begin).data;
-      const auto call = [&](const auto& kernel) {
+      const auto call = [&](const auto& kernel, auto... of_blocks) {
         kernel(first, last, m.index_base, m.row_begin.data, end, m.col_index.data,
-               static_cast<const T*>(m.values.data), alpha, beta, x, to, operation, &matrix);
+               static_cast<const T*>(m.values.data), alpha, beta, x, to, operation, &matrix,
+               of_blocks...);
       };
-      csc != other ? call(this->csc_mv_def_ker) : call(this->csr_mv_def_ker);
+      if (blocks)
+        call(this->bsr_mv_def_ker, m.col_major_blocks, m.block_size);
+      else
+        csc != other ? call(this->csc_mv_def_ker) : call(this->csr_mv_def_ker);
     };
     if (!adds(csc != other))
       return done(for_pieces<T>(pieces, [&](Int first, Int last) {
@@ -326,7 +348,8 @@ struct Product : Kernels<T, Int> {
   SparseStatus add_up(const MatrixRecord<Int>& m, const Pieces<Int>& pieces,
                       const Lines& lines) const {
     const bool csc = a.format == SparseFormat::csc, turned = operation != SparseOp::none;
-    const int64_t length = csc == turned ? a.matrix->rows : a.matrix->cols;
+    const int64_t size = m.block_size, count = csc == turned ? a.matrix->rows : a.matrix->cols,
+                  length = count * size;
     const int64_t team = team_for(pieces);
     struct {
       int64_t first, last;
@@ -336,7 +359,8 @@ struct Product : Kernels<T, Int> {
     threads::run(team, [&](int64_t i) {
       auto& p = parts[i];
       p.first = pieces[pieces.count * i / team], p.last = pieces[pieces.count * (i + 1) / team];
-      p.places = team == 1 ? Span{0, length} : places_of(m, p.first, p.last, length);
+      p.places = team == 1 ? Span{0, count} : places_of(m, p.first, p.last, count);
+      p.places = {p.places.from * size, p.places.to * size};
     });
     for (int64_t i = 0; i < team; ++i)
       if (!parts[i].sums.make((parts[i].places.to - parts[i].places.from) * sizeof(T)))
@@ -365,8 +389,8 @@ SparseStatus multiply(SparseOp operation, const SparseMatrixDescriptor* descript
                       bool with_dot) {
   using enum SparseFormat;
   SparseMatrixDescriptor matrix;
-  const SparseStatus status =
-      check<T>(operation, descriptor, a, {x, y, with_dot ? dot : y}, {csr, csc}, matrix);
+  const SparseStatus status = check<T>(operation, descriptor, a, {x, y, with_dot ? dot : y},
+                                       {csr, csc, with_dot ? csr : bsr}, matrix);
   if (status != SparseStatus::success) return status;
   if (with_dot && a->matrix->rows != a->matrix->cols) return SparseStatus::invalid_value;
   return Product<T, Int>{{}, *a, operation, matrix, alpha, x, beta, y, dot}.run();

@@ -57,3 +57,14 @@
 // y += r - D * x for dense blocks on the diagonal, by rows.
 #define QEL_SPARSE_MV_BLOCK_DIAGONAL(T, Int) \
   Int first, Int end, Int size, const T *blocks, const T *x, const T *r, T *y
+
+// Blocks of size by size elements, for a range of block rows of a whole matrix: general ones, and
+// with a descriptor behind them triangles and diagonals.
+#define QEL_SPARSE_BSR_MV(T, Int)                                                              \
+  Int first, Int last, Int size, Int base, T beta, T alpha, T *y, const T *x, const T *values, \
+      const Int *begin, const Int *column
+#define QEL_SPARSE_BSR_SP_MV(T, Int)                                                        \
+  Int rows, Int /* cols */, Int size, const Int *begin, const Int *column, const T *values, \
+      T alpha, const T *x, T beta, T *y, Int base, Int by_columns
+// As the descriptor tells it.
+#define QEL_SPARSE_BSR_MV_DEFAULT(T, Int) QEL_SPARSE_MV_DEFAULT(T, Int), Int by_columns, Int size
