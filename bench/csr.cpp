@@ -52,7 +52,7 @@ void csr(benchmark::State& state, void (*multiply)(QEL_CSR_MVOUT_PAR(T, Int)), b
 
 #define BANDED(name, function, T, Int)                                        \
   void name(benchmark::State& state) { csr<T, Int>(state, function, false); } \
-  BENCHMARK(name)->Arg(16)->Arg(64);
+  BENCHMARK(name)->Arg(4)->Arg(16)->Arg(64);
 FOR_KERNELS(BANDED)
 
 void csr_d_scattered(benchmark::State& state) {

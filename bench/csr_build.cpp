@@ -1,8 +1,6 @@
 // Sparse matrices made from others: products and sums of grids, conversions of bands.
 
-#include <algorithm>
-#include <vector>
-
+#include "bench/grid.hpp"
 #include "bench/support.hpp"
 #include "kernel_api/spblas_matrices.hpp"
 
@@ -19,45 +17,13 @@ KERNEL(dmatcopy, QEL_MATCOPY)
 namespace qel::bench {
 namespace {
 
-constexpr int64_t entry = sizeof(double) + sizeof(int64_t);
-
-// Rows of `points` entries, from 1: neighbours on a cubic grid that is closed at its ends.
-struct Matrix {
-  std::vector<int64_t> start, column;
-  std::vector<double> value;
-  Matrix(int64_t side, const std::vector<int64_t>& steps) {
-    const int64_t n = side * side * side;
-    for (int64_t r = 0; r < n; ++r) {
-      start.push_back(column.size() + 1);
-      for (int64_t step : steps) column.push_back((r + step + n) % n + 1);
-    }
-    start.push_back(column.size() + 1);
-    value.assign(column.size(), 1);
-  }
-  int64_t rows() const { return start.size() - 1; }
-};
-Matrix grid(int64_t side, int64_t points) {
-  std::vector<int64_t> steps;
-  for (int64_t z = -1; z <= 1; ++z)
-    for (int64_t y = -1; y <= 1; ++y)
-      for (int64_t x = -1; x <= 1; ++x)
-        if (points == 27 || std::abs(x) + std::abs(y) + std::abs(z) <= 1)
-          steps.push_back((z * side + y) * side + x);
-  return {side, steps};
-}
-Matrix band(int64_t side, int64_t width, int64_t first, int64_t step) {
-  std::vector<int64_t> steps(width);
-  for (int64_t i = 0; i < width; ++i) steps[i] = first + i * step;
-  return {side, steps};
-}
-
 const int64_t zero = 0, one = 1;
 
 // A grid times itself. Each term counts an element and an index of the second factor.
 template <bool transposed>
 void grid_product(benchmark::State& state) {
   const int64_t points = state.range(0), sort = state.range(1), side = points == 27 ? 40 : 80;
-  const Matrix a = grid(side, points);
+  const Banded a = grid(side, points, 1);
   const int64_t n = a.rows(), nzmax = n * (points == 27 ? 125 : 25);
   std::vector<double> c(nzmax);
   std::vector<int64_t> jc(nzmax), ic(n + 1);
@@ -82,7 +48,7 @@ BENCHMARK(csr_product)->Args({27, 0})->Args({7, 0});
 BENCHMARK(csr_product_transposed)->Args({27, 4})->Args({7, 4})->Args({27, 0})->Args({7, 0});
 
 void csr_sum(benchmark::State& state) {
-  Matrix a = band(100, 8, 0, 1), b = band(100, 8, 4, 1);
+  Banded a = band(100, 8, 0, 1, 1), b = band(100, 8, 4, 1, 1);
   const int64_t n = a.rows(), nzmax = 12 * n;
   std::vector<double> c(nzmax);
   std::vector<int64_t> jc(nzmax), ic(n + 1);
@@ -99,7 +65,7 @@ BENCHMARK(csr_sum);
 
 // A band of 16 into another storage: what is read and written once.
 void csr_to_csc(benchmark::State& state) {
-  Matrix a = band(100, 16, 0, 1), b = a;
+  Banded a = band(100, 16, 0, 1, 1), b = a;
   const int64_t n = a.rows(), job[] = {0, 1, 1, 0, 0, 1};
   int64_t info;
   copy(state, 2 * a.column.size() * entry, [&] {
@@ -111,7 +77,7 @@ void csr_to_csc(benchmark::State& state) {
 BENCHMARK(csr_to_csc);
 
 void coordinates(benchmark::State& state, int64_t direction) {
-  Matrix a = band(100, 16, 0, 1), b = a;
+  Banded a = band(100, 16, 0, 1, 1), b = a;
   std::vector<int64_t> row(a.column.size());
   int64_t nnz = row.size(), info;
   const int64_t n = a.rows(), there[] = {0, 1, 1, 0, nnz, 3}, job[] = {direction, 1, 1, 0, nnz, 3};

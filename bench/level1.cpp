@@ -9,10 +9,10 @@ namespace {
 
 constexpr int64_t one = 1;
 
-// Two vectors of n doubles; y begins `off` elements behind a boundary of 64 bytes.
+// Two vectors of n doubles; x begins at a page, y `off` elements behind a boundary of 64 bytes.
 struct Vectors {
-  explicit Vectors(int64_t n, int64_t off = 0) : n(n), all(2 * n + 32, 1.0) {
-    x = all.data() + -reinterpret_cast<uintptr_t>(all.data()) % 64 / sizeof(double);
+  explicit Vectors(int64_t n, int64_t off = 0) : n(n), all(2 * n + 512 + 32, 1.0) {
+    x = all.data() + -reinterpret_cast<uintptr_t>(all.data()) % 4096 / sizeof(double);
     y = x + (n + 15) / 8 * 8 + off;
   }
   int64_t n;
@@ -55,7 +55,19 @@ void dnrm2(benchmark::State& state) { one_vector<qel_blas_avx2_xdnrm2>(state); }
 void idamax(benchmark::State& state) { one_vector<qel_blas_avx2_xidamax>(state); }
 BENCHMARK(dasum)->Arg(in_memory / 8);
 BENCHMARK(dnrm2)->Arg(in_memory / 8);
-BENCHMARK(idamax)->Arg(1024)->Arg(in_memory / 8);
+BENCHMARK(idamax)->Arg(16)->Arg(100)->Arg(1024)->Arg(in_memory / 8);
+
+// Compressed vectors: every second element of the full one.
+void zdotui(benchmark::State& state) {
+  const int64_t n = state.range(0);
+  const std::vector<ComplexDouble> x(n, {1, 1}), y(2 * n, {1, 1});
+  std::vector<int64_t> at(n);
+  for (int64_t i = 0; i < n; ++i) at[i] = 2 * i + 1;
+  ComplexDouble result;
+  compute<ComplexDouble>(state, flops<ComplexDouble> * n,
+                         [&] { qel_blas_avx2_zdotui(&result, &n, x.data(), at.data(), y.data()); });
+}
+BENCHMARK(zdotui)->Arg(1024);
 
 }  // namespace
 }  // namespace qel::bench

@@ -8,6 +8,7 @@
 
 #include "bench/support.hpp"
 #include "core/control.hpp"
+#include "core_api/mode.hpp"
 #include "kernel_api/integer_gemm.hpp"
 #include "kernel_api/level3.hpp"
 
@@ -31,23 +32,31 @@ void beside_sgemm(benchmark::State& state, int64_t n, double goal, Work work) {
   set_goal(state, goal);
 }
 
-// Without dot-product instructions (0) and with them.
-#define INTEGER_GEMM(name, A, B)                                                                   \
-  void gemm_##name(benchmark::State& state) {                                                      \
-    const int64_t n = state.range(0);                                                              \
-    const std::vector<A> a(n* n, 1);                                                               \
-    const std::vector<B> b(n* n, 1);                                                               \
-    std::vector<int32_t> c(n* n);                                                                  \
-    const A ao = 0;                                                                                \
-    const std::make_signed_t<B> bo = 0;                                                            \
-    const int32_t before = qel_core_set_vnni(state.range(1));                                      \
-    beside_sgemm(state, n, 1, [&] {                                                                \
-      qel_blas_avx2_xgemm_##name("N", "N", nullptr, &n, &n, &n, &one, a.data(), &n, &ao, b.data(), \
-                                 &n, &bo, &zero, c.data(), &n, nullptr);                           \
-    });                                                                                            \
-    qel_core_set_vnni(before);                                                                     \
-  }                                                                                                \
-  BENCHMARK(gemm_##name)->Args({100, 0})->Args({1000, 0})->Args({1000, 2});
+// Without dot-product instructions (0), with those of AVX-VNNI (1) and of AVX-512 (2).
+#define INTEGER_GEMM(name, A, B)                                                           \
+  void gemm_##name(benchmark::State& state) {                                              \
+    const int64_t n = state.range(0);                                                      \
+    const std::vector<A> a(n* n, 1);                                                       \
+    const std::vector<B> b(n* n, 1);                                                       \
+    std::vector<int32_t> c(n* n);                                                          \
+    const A ao = 0;                                                                        \
+    const std::make_signed_t<B> bo = 0;                                                    \
+    const int32_t before = qel_core_set_vnni(state.range(1));                              \
+    if (core::qel_serv_cpuhasavxvnni() == state.range(1))                                  \
+      beside_sgemm(state, n, 1, [&] {                                                      \
+        qel_blas_avx2_xgemm_##name("N", "N", nullptr, &n, &n, &n, &one, a.data(), &n, &ao, \
+                                   b.data(), &n, &bo, &zero, c.data(), &n, nullptr);       \
+      });                                                                                  \
+    else                                                                                   \
+      state.SkipWithError("the processor has no such instructions");                       \
+    qel_core_set_vnni(before);                                                             \
+  }                                                                                        \
+  BENCHMARK(gemm_##name)                                                                   \
+      ->Args({24, 0})                                                                      \
+      ->Args({100, 0})                                                                     \
+      ->Args({1000, 0})                                                                    \
+      ->Args({1000, 1})                                                                    \
+      ->Args({1000, 2});
 INTEGER_GEMM(s16s16s32, int16_t, int16_t)
 INTEGER_GEMM(s8u8s32, int8_t, uint8_t)
 

@@ -128,19 +128,30 @@ void sparse_mv(benchmark::State& state) {
   read(state, column.size() * entry + rows * (2 * sizeof(T) + sizeof(Int)),
        [&] { Call::mv(SparseOp::none, &matrix, a, T{1}, x.data(), T{}, y.data()); });
   qel_core_set_threads(0);
+  if (road == Road::slices && given == 16 && state.range(1) == 1)
+    set_goal(state, sizeof(T) == 16 ? 0.65 : 0.75);
   Call::destroy(a);
 }
-#define PRODUCTS(T, Int)                                                                           \
-  BENCHMARK(sparse_mv<T, Int, Road::rows>)                                                         \
-      ->ArgsProduct({{5, 16, 200, 27, 0}, {1}})                                                    \
-      ->Args({16, 0});                                                                             \
-  BENCHMARK(sparse_mv<T, Int, Road::slices>)->ArgsProduct({{5, 16, 200, 27}, {1}})->Args({16, 0}); \
-  BENCHMARK(sparse_mv<T, Int, Road::triangle>)->Args({16, 1})->Args({16, 0});
-PRODUCTS(double, int64_t)
-PRODUCTS(double, int32_t)
-PRODUCTS(float, int64_t)
-PRODUCTS(float, int32_t)
-PRODUCTS(ComplexDouble, int32_t)
+// The arguments are the length of the rows and the number of threads, 0 for all.
+#define PRODUCTS(w, Int, p, T, lengths)          \
+  BENCHMARK(sparse_mv<T, Int, Road::rows>)       \
+      ->Name("sparse_mv_" #p "_" #w "_rows")     \
+      ->ArgsProduct({lengths, {1}})              \
+      ->Args({16, 0});                           \
+  BENCHMARK(sparse_mv<T, Int, Road::slices>)     \
+      ->Name("sparse_mv_" #p "_" #w "_slices")   \
+      ->ArgsProduct({lengths, {1}})              \
+      ->Args({16, 0});                           \
+  BENCHMARK(sparse_mv<T, Int, Road::triangle>)   \
+      ->Name("sparse_mv_" #p "_" #w "_triangle") \
+      ->Args({16, 1})                            \
+      ->Args({16, 0});
+const std::vector<int64_t> all_lengths{5, 16, 200, 27, 0}, one_length{16};
+PRODUCTS(i8, int64_t, d, double, all_lengths)
+PRODUCTS(i4, int32_t, d, double, one_length)
+PRODUCTS(i8, int64_t, s, float, one_length)
+PRODUCTS(i4, int32_t, s, float, all_lengths)
+PRODUCTS(i4, int32_t, z, ComplexDouble, one_length)
 
 }  // namespace
 }  // namespace qel::bench

@@ -5,6 +5,8 @@
 
 #include "bench/support.hpp"
 #include "core/control.hpp"
+#include "kernel_api/gemm.hpp"
+#include "kernel_api/packed_operands.hpp"
 
 namespace qel::bench {
 namespace {
@@ -22,6 +24,22 @@ namespace {
   BENCHMARK(p##omatcopy_t)->Args({64, 0})->Args({1000, 0})->Args({1024, 0})->Args({4096, 0});
 QEL_FOR_SDCZ(TRANSPOSE)
 BENCHMARK(domatcopy_t)->Args({4096, 8});
+
+// An operand of GEMM that is kept for many products.
+#define PACK(name, T, Factor, one)                                                            \
+  void name##_pack_t(benchmark::State& state) {                                               \
+    const int64_t n = state.range(0), ld = n + 64;                                            \
+    const Factor alpha = one;                                                                 \
+    std::vector<T> a(n*n), packed(n*ld);                                                      \
+    copy(state, 2.0 * n * n * sizeof(T), [&] {                                                \
+      qel_blas_avx2_x##name##_pack("A", "T", &n, &n, &n, &alpha, a.data(), &n, packed.data(), \
+                                   &ld);                                                      \
+    });                                                                                       \
+  }                                                                                           \
+  BENCHMARK(name##_pack_t)->Arg(100)->Arg(1000);
+PACK(sgemm, float, float, 1)
+PACK(dgemm, double, double, 1)
+PACK(hgemm, uint16_t, uint16_t, 0x3c00)
 
 void domatadd_nt(benchmark::State& state) {
   const size_t n = state.range(0);

@@ -21,6 +21,7 @@ void gemm_narrow(benchmark::State& state) {
   });
 }
 BENCHMARK(gemm_narrow<double>)->Args({200, 3})->Args({4, 200});
+BENCHMARK(gemm_narrow<ComplexFloat>)->Args({200, 3})->Args({4, 200});
 BENCHMARK(gemm_narrow<ComplexDouble>)->Args({200, 3})->Args({4, 200});
 
 // The largest square that the entry points hand over.
@@ -33,7 +34,7 @@ void symm(benchmark::State& state) {
                             c.data(), n);
   });
 }
-BENCHMARK(symm<double>)->Arg(7);
+BENCHMARK(symm<double>)->Arg(5)->Arg(7);
 BENCHMARK(symm<ComplexDouble>)->Arg(9);
 
 // A triangle of some order with some lines: columns of B for one on the left, rows for one on the
@@ -60,9 +61,9 @@ template <class T>
 void trsm(benchmark::State& state) {
   triangular<T>(state, Side::left, trsm_recursive<T>);
 }
-BENCHMARK(trsm<float>)->Args({24, 100})->Args({1000, 1000});
+BENCHMARK(trsm<float>)->Args({24, 7})->Args({24, 100})->Args({1000, 1000});
 BENCHMARK(trsm<double>)->Args({12, 1})->Args({12, 100})->Args({88, 100})->Args({1000, 1000});
-BENCHMARK(trsm<ComplexFloat>)->Args({12, 100})->Args({1000, 1000});
+BENCHMARK(trsm<ComplexFloat>)->Args({7, 24})->Args({12, 100})->Args({1000, 1000});
 BENCHMARK(trsm<ComplexDouble>)->Args({12, 100})->Args({1000, 1000});
 
 }  // namespace

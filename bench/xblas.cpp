@@ -44,15 +44,16 @@ QEL_FOR_SDCZ(GEMV)
 
 void dgbmv_x(benchmark::State& state) {
   const int32_t prec = 214, trans = 111;
-  const int64_t n = 20000, one = 1, k = state.range(0), lda = 2 * k + 1;
+  const int64_t m = 20000, one = 1, k = state.range(0), n = state.range(1);
+  const int64_t above = std::min(k, n - 1), lda = k + above + 1;
   const double alpha = 2, beta = 1;
-  std::vector<double> a(n * lda, 1), x(n, 1), y(n);
-  measure(state, n * lda, "G/s", scalar_sums, [&] {
-    qel_xblas_avx2_blas_dgbmv_x(&trans, &n, &n, &k, &k, &alpha, a.data(), &lda, x.data(), &one,
+  std::vector<double> a(n * lda, 1), x(n, 1), y(m);
+  measure(state, n * std::min(m, lda), "G/s", scalar_sums, [&] {
+    qel_xblas_avx2_blas_dgbmv_x(&trans, &m, &n, &k, &above, &alpha, a.data(), &lda, x.data(), &one,
                                 &beta, y.data(), &one, &prec);
   });
 }
-BENCHMARK(dgbmv_x)->Arg(2)->Arg(50);
+BENCHMARK(dgbmv_x)->Args({2, 20000})->Args({50, 20000})->Args({19999, 20});
 
 void dsymv_x(benchmark::State& state) {
   const int32_t prec = 214, uplo = 121;

@@ -16,8 +16,8 @@ void qel_core_refuse_allocation(int64_t n, int32_t and_after);
 // Blocks that are allocated and not yet released.
 int64_t qel_core_live_blocks();
 
-// The answer of qel_serv_cpuhasavxvnni; 0 when the processor does not run that form. Returns the old
-// answer.
+// The answer of qel_serv_cpuhasavxvnni; 0 when the processor does not run that form. Returns the
+// old answer.
 int32_t qel_core_set_vnni(int32_t form);
 
 // How many threads one operation may use; 0 for as many as there are processors.

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "base/complex.hpp"
+#include "core/threads.hpp"
 #include "sparse/handle.hpp"
 
 namespace qel::sparse {
@@ -25,6 +27,44 @@ SparseStatus check(SparseOp operation, const SparseMatrixDescriptor* descriptor,
   if (!std::ranges::count(formats, a->format)) return not_supported;
   const bool square = a->matrix->rows == a->matrix->cols;
   return square || matrix.matrix_kind == SparseMatrixKind::general ? success : invalid_value;
+}
+
+// Lines in pieces of some 64,000 entries, which depend on the matrix alone. Where `ptr` tells how
+// they follow each other, pieces have equally many entries and lines together.
+template <class Int>
+struct Pieces {
+  static constexpr int64_t most = 1024;
+  const Int* ptr;
+  int64_t lines, count;
+
+  Pieces(const Int* ptr, int64_t lines, int64_t entries)
+      : ptr(ptr), lines(lines), count(std::clamp<int64_t>((entries + lines) >> 16, 1, most)) {}
+  int64_t operator[](int64_t piece) const {
+    if (!ptr || piece == count) return lines * piece / count;
+    const auto before = [&](int64_t line) { return int64_t{ptr[line]} - ptr[0] + line; };
+    const int64_t share = before(lines) * piece / count;
+    int64_t from = 0, to = lines;
+    while (from < to) {
+      const int64_t middle = (from + to) / 2;
+      before(middle) < share ? from = middle + 1 : to = middle;
+    }
+    return from;
+  }
+};
+template <class Int>
+Pieces<Int> pieces_of(const MatrixRecord<Int>& m) {
+  return {m.contiguous() && m.col_index.data ? m.row_begin.data : nullptr, m.rows,
+          m.nnz * m.block_size * m.block_size};
+}
+
+// The sum of work(first line, last line) over the pieces, in their order.
+template <class T, class Int, class Work>
+T for_pieces(const Pieces<Int>& pieces, const Work& work) {
+  T shares[Pieces<Int>::most];
+  threads::run(pieces.count, [&](int64_t i) { shares[i] = work(pieces[i], pieces[i + 1]); });
+  T sum{};
+  for (int64_t i = 0; i < pieces.count; ++i) sum = sum + shares[i];
+  return sum;
 }
 
 }  // namespace qel::sparse

@@ -1,11 +1,9 @@
-// Products of a sparse matrix behind a handle with a vector. Lines of the matrix are shared among
-// the threads in pieces that depend on the matrix alone, and so does the result, but for products
-// that add to y at any place.
+// Products of a sparse matrix behind a handle with a vector. The number of threads shows in the
+// result only where lines of the matrix add to y at any place.
 
 #include "kernel_api/sparse_mv.hpp"
 
 #include "core/sparse.hpp"
-#include "core/threads.hpp"
 #include "core_api/sparse.hpp"
 #include "sparse/cases.hpp"
 #include "sparse/convert.hpp"
@@ -45,46 +43,6 @@ struct Kernels;
     FOR_KERNELS(MEMBER, w, Int, p, T) \
   };
 QEL_SPARSE_SDCZ(MEMBERS)
-
-// ---- sharing ----
-
-// Lines in pieces of some 64,000 entries. Where `ptr` tells how they follow each other, pieces have
-// equally many entries and lines together.
-template <class Int>
-struct Pieces {
-  static constexpr int64_t most = 1024;
-  const Int* ptr;
-  int64_t lines, count;
-
-  Pieces(const Int* ptr, int64_t lines, int64_t entries)
-      : ptr(ptr), lines(lines), count(std::clamp<int64_t>((entries + lines) >> 16, 1, most)) {}
-  int64_t operator[](int64_t piece) const {
-    if (!ptr || piece == count) return lines * piece / count;
-    const auto before = [&](int64_t line) { return int64_t{ptr[line]} - ptr[0] + line; };
-    const int64_t share = before(lines) * piece / count;
-    int64_t from = 0, to = lines;
-    while (from < to) {
-      const int64_t middle = (from + to) / 2;
-      before(middle) < share ? from = middle + 1 : to = middle;
-    }
-    return from;
-  }
-};
-template <class Int>
-Pieces<Int> pieces_of(const MatrixRecord<Int>& m) {
-  return {m.contiguous() && m.col_index.data ? m.row_begin.data : nullptr, m.rows,
-          m.nnz * m.block_size * m.block_size};
-}
-
-// The sum of work(first line, last line) over the pieces, in their order.
-template <class T, class Int, class Work>
-T for_pieces(const Pieces<Int>& pieces, const Work& work) {
-  T shares[Pieces<Int>::most];
-  threads::run(pieces.count, [&](int64_t i) { shares[i] = work(pieces[i], pieces[i + 1]); });
-  T sum{};
-  for (int64_t i = 0; i < pieces.count; ++i) sum = sum + shares[i];
-  return sum;
-}
 
 // ---- places in a vector ----
 

@@ -129,3 +129,9 @@ QEL_EXPORT int32_t qel_serv_run_threads(int64_t n,
   };
   return qel::threads::run_together(n, std::cref(task)) ? failure.load() : -1;
 }
+
+QEL_EXPORT void qel_conv_do_parallel(void (*worker)(int32_t i, int32_t n, void* record),
+                                     void* record) {
+  const int32_t n = qel_serv_max_threads();
+  qel::threads::run(n, [=](int64_t i) { worker(static_cast<int32_t>(i), n, record); });
+}

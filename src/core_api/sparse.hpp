@@ -14,13 +14,13 @@ struct HintRecord;
 
 // M(format, task, ...) for each routine. It may leave the hint without a plan, and does so where it
 // fails.
-#define QEL_SPARSE_OPTIMIZE(M, ...)                                                      \
-  M(csr, mv, __VA_ARGS__)                                                                \
-  M(csr, dotmv, __VA_ARGS__)                                                             \
-  M(csr, mm, __VA_ARGS__) M(csr, trsv, __VA_ARGS__) M(csr, symgs, __VA_ARGS__)           \
-      M(csr, lu_smoother, __VA_ARGS__) M(csr, sorv, __VA_ARGS__) M(bsr, mv, __VA_ARGS__) \
-          M(bsr, mm, __VA_ARGS__) M(bsr, trsv, __VA_ARGS__) M(bsr, trsm, __VA_ARGS__)    \
-              M(bsr, lu_smoother, __VA_ARGS__)
+#define QEL_SPARSE_OPTIMIZE(M, ...)                                                     \
+  M(csr, mv, __VA_ARGS__)                                                               \
+  M(csr, dotmv, __VA_ARGS__)                                                            \
+  M(csr, mm, __VA_ARGS__)                                                               \
+  M(csr, trsv, __VA_ARGS__) M(csr, symgs, __VA_ARGS__) M(csr, lu_smoother, __VA_ARGS__) \
+      M(csr, sorv, __VA_ARGS__) M(bsr, mv, __VA_ARGS__) M(bsr, mm, __VA_ARGS__)         \
+          M(bsr, trsv, __VA_ARGS__) M(bsr, trsm, __VA_ARGS__) M(bsr, lu_smoother, __VA_ARGS__)
 
 #define OPTIMIZE(format, task, w, Int)                                                      \
   QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_optimize_##format##_##task##_##w, \
@@ -41,3 +41,15 @@ QEL_SPARSE_OPTIMIZE(OPTIMIZE, i8, int64_t)
                     T* dot)
 QEL_SPARSE_SDCZ(PRODUCTS)
 #undef PRODUCTS
+
+// ---- products with a dense matrix ----
+
+// C := alpha * op(A) * B + beta * C, where B and C have `columns` columns and one layout.
+#define QEL_SPARSE_MM(T, Int)                                                                  \
+  qel::sparse::SparseOp operation, const qel::sparse::SparseMatrixDescriptor *descriptor,      \
+      const qel::sparse::SparseMatrixHandle<Int>*a, T alpha, qel::sparse::MatrixLayout layout, \
+      const T *b, Int columns, Int ldb, T beta, T *c, Int ldc
+#define PRODUCT(w, Int, p, T) \
+  QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_mm_##w, QEL_SPARSE_MM(T, Int))
+QEL_SPARSE_SDCZ(PRODUCT)
+#undef PRODUCT

@@ -10,3 +10,20 @@ QEL_CORE_FUNCTION(int32_t, qel_serv_run_threads, int64_t n,
 
 // How many threads one call should use: 1 within a worker.
 QEL_CORE_FUNCTION(int32_t, qel_serv_max_threads)
+
+// Runs worker(i, n, record) for all i below n, at once where there are threads; n is the core's
+// choice.
+QEL_CORE_FUNCTION(void, qel_conv_do_parallel, void (*worker)(int32_t i, int32_t n, void* record),
+                  void* record)
+
+namespace qel::core {
+
+// part(i, n) for all i below n.
+template <class Part>
+void parallel(const Part& part) {
+  qel_conv_do_parallel(
+      [](int32_t i, int32_t n, void* record) { (*static_cast<const Part*>(record))(i, n); },
+      const_cast<Part*>(&part));
+}
+
+}  // namespace qel::core

@@ -20,6 +20,16 @@
   const Int *diagonal_last, const Int *m, const T *val, const Int *indx, const Int *pntr, \
       const T *x, T *y, const void *, const Int *base
 
+// C := beta * C + alpha * op(A) * B, for a range of columns or of rows, or for all.
+#define QEL_CSR_MMOUT_PAR(T, Int)                                                              \
+  const Int *first, const Int *last, const Int *m, const Int *n, const Int *k, const T *alpha, \
+      const T *val, const Int *indx, const Int *pntrb, const Int *pntre, const T *b,           \
+      const Int *ldb, T *c, const Int *ldc, const T *beta
+#define QEL_CSR_MMOUT_SEQ(T, Int)                                                                 \
+  const Int *m, const Int *n, const Int * /* k */, const T *alpha, const T *val, const Int *indx, \
+      const Int *pntrb, const Int *pntre, const T *b, const Int *ldb, T *c, const Int *ldc,       \
+      const T *beta
+
 // Matrices stored by diagonals. y += alpha * op(A) * x, and C += alpha * op(A) * B for the columns
 // first to last.
 #define QEL_DIA_MVOUT_PAR(T, Int)                                                                 \
@@ -39,6 +49,19 @@
   const Int *from, const Int *to, const Int *m, const T *val, const Int *ld, const Int *dist, \
       const Int * /* ndiag */, T *y, const Int *ldy, const Int *first, const Int *last
 
+// x := inverse of op(A) * x in place, for one vector. Diagonal matrices take alpha, too.
+#define QEL_CSR_SVOUT_SEQ(T, Int)                                                                \
+  const Int *m, const void *, const T *val, const Int *indx, const Int *pntrb, const Int *pntre, \
+      T *x
+#define QEL_CSR_DIAGONAL_SVOUT_SEQ(T, Int)                                                         \
+  const Int *m, const T *alpha, const T *val, const Int *indx, const Int *pntrb, const Int *pntre, \
+      T *x
+// The same for the columns first to last. `shift` is taken from columns that count from 0, and
+// added to those that count from 1.
+#define QEL_CSR_SMOUT_PAR(T, Int)                                                              \
+  const Int *first, const Int *last, const Int *m, const Int * /* n */, const T *alpha,        \
+      const T *val, const Int *indx, const Int *pntrb, const Int *pntre, T *c, const Int *ldc, \
+      const Int *shift
 // Matrices of lb by lb blocks in compressed rows, for a range of block rows:
 // y := beta * y + alpha * A * x, and y += alpha * A * x for a symmetric A.
 #define QEL_BSR_GEMVOUT_PAR(T, Int)                                                              \
@@ -59,3 +82,23 @@
 #define QEL_BSR_DIVIDE(T, Int)                                                              \
   const Int *m, const Int *n, const Int *lb, const T *val, const Int *col, const Int *ptrb, \
       const Int *ptre, T *x, const Int *ldx, const Int *shift
+// Lists of entries. Products with one vector add to y, those with many columns give C := beta * C +
+// alpha * A * B; solves are in place. A range holds places in the list, or columns.
+#define QEL_COO_MVOUT_SEQ(T, Int)                                                     \
+  const Int *m, const Int * /* k */, const T *alpha, const T *val, const Int *rowind, \
+      const Int *colind, const Int *nnz, const T *x, T *y
+#define QEL_COO_MVOUT_PAR(T, Int) const Int *first, const Int *last, QEL_COO_MVOUT_SEQ(T, Int)
+#define QEL_COO_MMOUT_PAR(T, Int)                                                              \
+  const Int *first, const Int *last, const Int *m, const Int *k, const T *alpha, const T *val, \
+      const Int *rowind, const Int *colind, const Int *nnz, const T *b, const Int *ldb, T *c,  \
+      const Int *ldc, const T *beta
+#define QEL_COO_MMOUT_WORK_PAR(T, Int)                                                         \
+  const Int *first, const Int *last, const Int *m, const Int *k, const T *alpha, const T *val, \
+      const Int *rowind, const Int *colind, const Int *nnz, const T *b, const Int *ldb,        \
+      const void *, const void *, T *work, T *sums
+#define QEL_COO_SVOUT_SEQ(T, Int)                                                               \
+  const Int *m, const void *, const void *, const T *val, const Int *rowind, const Int *colind, \
+      const Int *nnz, const void *, T *x
+#define QEL_COO_SMOUT_PAR(T, Int)                                                            \
+  const Int *first, const Int *last, const Int *m, const void *, const void *, const T *val, \
+      const Int *rowind, const Int *colind, const Int *nnz, T *b, const Int *ldb

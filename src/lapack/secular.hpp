@@ -132,11 +132,20 @@ struct Secular {
   // From the pole `first` to the one before `end`, in steps of 1 or -1.
   void add_terms(int64_t first, int64_t end, int64_t step, R& sum_of_terms, R& sum_of_slopes) {
     R sum = 0, slopes = 0, error = bound;
-    for (int64_t j = first; j != end; j += step) {
-      const R t = factor(j);
-      sum += z[j] * t;
-      slopes += t * t;
-      error += sum;
+    constexpr int64_t block = 32;
+    R factors[block];
+    while (first != end) {
+      const int64_t count = std::min(block, (end - first) * step),
+                    low = step > 0 ? first : first - count + 1;
+      for (int64_t j = 0; j < count; ++j) factors[j] = factor(low + j);
+      for (int64_t j = 0; j < count; ++j) {
+        const int64_t at = step > 0 ? j : count - 1 - j;
+        const R t = factors[at];
+        sum += z[low + at] * t;
+        slopes += t * t;
+        error += sum;
+      }
+      first += count * step;
     }
     sum_of_terms = sum, sum_of_slopes = slopes, bound = error;
   }

@@ -36,6 +36,20 @@ inline constexpr int lanes<Vec<T, N>> = N;
 template <class T, int N>
 using Pack = std::conditional_t<N == 1, T, Vec<T, N>>;
 
+// The lower half of the lanes (half = 0) or the upper one. Copied as bytes, a register of an array
+// would go through the stack.
+template <int half, class T, int N>
+inline Vec<T, N / 2> half_of(Vec<T, N> a) {
+  using Half = Vec<T, N / 2>;
+  if constexpr (sizeof a == 32) {
+    return {(typename Half::Native)_mm256_extractf128_pd((__m256d)a.v, half)};
+  } else {
+    Half x;
+    __builtin_memcpy(&x, (const char*)&a + half * sizeof x, sizeof x);
+    return x;
+  }
+}
+
 // ---- moves ----
 
 namespace detail {
@@ -64,9 +78,27 @@ inline void store(T* p, V x) {
     __builtin_memcpy(p, &x, sizeof x);
 }
 
+// The elements at place(0), place(1), ... Gathered in an array, they would be loaded before they
+// are stored.
+template <class V, class Place>
+inline V gathered(const Place& place) {
+  if constexpr (lanes<V> == 1) {
+    return *place(0);
+  } else if constexpr (sizeof(typename V::Element) == 16) {
+    return {_mm256_loadu2_m128d(&place(1)->re, &place(0)->re)};
+  } else {  // a ComplexFloat moves as one number
+    using Word = std::conditional_t<sizeof(typename V::Element) == 4, float, double>;
+    typedef Word Words __attribute__((vector_size(sizeof(V))));
+    Words picked;
+#pragma GCC unroll 8
+    for (int i = 0; i < V::lanes; ++i) picked[i] = load<Word>(place(i));
+    return {(typename V::Native)picked};
+  }
+}
+
 template <class V, class T>
 inline V splat(T a) {
-  if constexpr (lanes<V> == 1) {
+  if constexpr (std::same_as<V, T>) {
     return a;
   } else if constexpr (std::same_as<T, ComplexFloat>) {  // as one number: a single broadcast
     typedef int64_t Wholes __attribute__((vector_size(sizeof(V))));
@@ -151,12 +183,9 @@ inline void store_partial(T* p, Vec<T, N> x, int64_t count) {
   if constexpr (N == 2) {
     if (count == 1) store(p, x[0]);
   } else {
-    Vec<T, N / 2> low, high;
-    __builtin_memcpy(&low, &x, sizeof low);
-    __builtin_memcpy(&high, (const char*)&x + sizeof low, sizeof high);
-    if (count < N / 2) return store_partial(p, low, count);
-    store(p, low);
-    if (count > N / 2) store_partial(p + N / 2, high, count - N / 2);
+    if (count < N / 2) return store_partial(p, half_of<0>(x), count);
+    store(p, half_of<0>(x));
+    if (count > N / 2) store_partial(p + N / 2, half_of<1>(x), count - N / 2);
   }
 }
 
@@ -275,6 +304,9 @@ inline Vec<T, N> fmsubadd(Vec<T, N> a, Vec<T, N> b, Vec<T, N> c) {
 namespace detail {
 template <int even, int odd, class T, int N>
 inline Vec<T, N> pick_parts(Vec<T, N> a) {  // within each complex element
+  if constexpr (sizeof a == sizeof(ComplexDouble) &&
+                sizeof(T) == sizeof a)  // GCC 12 computes this shuffle
+    return {(typename Vec<T, N>::Native)_mm_shuffle_pd(a.v, a.v, even + 2 * odd)};
   typedef IntOf<T> Ints __attribute__((vector_size(N * sizeof(T))));
   Ints from;
   for (int i = 0; i < 2 * N; i += 2) from[i] = i + even, from[i + 1] = i + odd;
@@ -392,14 +424,15 @@ inline bool any(Mask mask) {
 // The upper half onto the lower half until one is left: (0+2)+(1+3).
 template <class T, int N>
 inline T sum_halves(Vec<T, N> a) {
-  if constexpr (N == 2) {
+  if constexpr (N == 1)
+    return a[0];
+  else if constexpr (sizeof a == 16 && sizeof(T) < 8)  // whole registers are quicker than halves
+    return sum_halves(
+        half_of<0>(a + Vec<T, N>{(typename Vec<T, N>::Native)_mm_permute_pd((__m128d)a.v, 1)}));
+  else if constexpr (N == 2 && !Complex<T>)
     return a[0] + a[1];
-  } else {
-    Vec<T, N / 2> low, high;
-    __builtin_memcpy(&low, &a, sizeof low);
-    __builtin_memcpy(&high, (const char*)&a + sizeof low, sizeof high);
-    return sum_halves(low + high);
-  }
+  else
+    return sum_halves(half_of<0>(a) + half_of<1>(a));
 }
 template <class T>
 requires std::floating_point<T> || Complex<T>

@@ -251,8 +251,7 @@ int32_t multiply(Int first, Int last, Int base, const Int* begin, const Int* end
   if (first >= last) return 0;
   const Case c = case_of(*a, operation, by_columns);
   if (c.walk == Walk::none) return 0;
-  const int64_t origin = c.walk == Walk::identity ? 0 : int64_t{begin[0]} - base;
-  const Csr<T, Int> rows{values + origin, index + origin, begin, end};
+  const Csr<T, Int> rows{values, index, begin, end, &base};
   if (!std::same_as<T, double> && c.conjugated)
     multiply<!std::same_as<T, double>>(c, first, last, base, rows, alpha, beta, x, y);
   else

@@ -1,35 +1,18 @@
 // y := beta * y + alpha * op(A) * x for a general matrix in compressed rows.
 
+#include "spblas/products.hpp"
 #include "spblas/walks.hpp"
 
 namespace qel::spblas {
 namespace {
-
-template <class T, class Int, bool conjugated>
-constexpr SumPlan general_sum() {
-  constexpr bool wide = sizeof(Int) == 8;
-  if (std::same_as<T, float>) return plan({1, 8, 8, wide ? fused : separate});
-  if (std::same_as<T, double>) return plan({1, 4, 4, fused});
-  if (std::same_as<T, ComplexFloat>)
-    return wide || conjugated ? plan({1, 4, 4, separate}) : plan({1, 2, 2, separate});
-  return wide && !conjugated ? plan({2, 2, 4, separate}) : plan({1, 2, 2, separate});
-}
-
-template <class T, class Int, bool conjugated>
-[[gnu::noinline, gnu::noclone]] void gather_rows(Int first, Int last, T alpha, const Csr<T, Int>& a,
-                                                 const T* x, T* y, T beta) {
-  for_rows(int64_t{first} - 1, last, alpha, beta, y, [&](int64_t r) {
-    return row_sum<general_sum<T, Int, conjugated>(), conjugated>(a[r], x);
-  });
-}
 
 // Double precision with 32-bit integers has two orders of its own, chosen by the whole matrix.
 inline constexpr SumPlan long_row_sum = plan({1, 4, 4, fused}, Rest::apart),
                          short_row_sum =
                              plan({.accumulators = 1, .lanes = 4, .step = 4, .folded = true},
                                   Rest::backwards);
-void gather_rows_of_double(int32_t first, int32_t last, int32_t m, double alpha,
-                           const Csr<double, int32_t>& a, const double* x, double* y, double beta) {
+void gather_by_average(int32_t first, int32_t last, int32_t m, double alpha,
+                       const Csr<double, int32_t>& a, const double* x, double* y, double beta) {
   if (m >= 11 && a.end[m - 1] / m >= 11)
     for_rows(int64_t{first} - 1, last, alpha, beta, y,
              [&](int64_t r) { return row_sum<long_row_sum, false>(a[r], x); });
@@ -42,8 +25,8 @@ void gather_rows_of_double(int32_t first, int32_t last, int32_t m, double alpha,
 // leads in complex products: steps of one and two entries give way to the factor, steps of four to
 // the value, and what is left of a row to the other one.
 template <class T, class Int, bool conjugated>
-[[gnu::noinline, gnu::noclone]] void scatter_rows(Int first, Int last, T alpha,
-                                                  const Csr<T, Int>& a, const T* x, T* y) {
+[[gnu::noinline, gnu::noclone]] void scatter_by_average(Int first, Int last, T alpha,
+                                                        const Csr<T, Int>& a, const T* x, T* y) {
   if (last < first) return;
   const double average =
       double(int64_t{a.end[last - 1]} - a.begin[first - 1]) / double(int64_t{last} - first + 1);
@@ -63,11 +46,13 @@ inline void multiply(Int first, Int last, Int m, Int k, T alpha, const Csr<T, In
   constexpr bool conjugated = is_conjugated(v.op);
   if constexpr (is_transposed(v.op)) {
     scale_result(k, beta, y);
-    scatter_rows<T, Int, conjugated>(first, last, alpha, a, x, y - v.base);
+    scatter_by_average<T, Int, conjugated>(first, last, alpha, a, x, y - v.base);
   } else if constexpr (std::same_as<T, double> && sizeof(Int) == 4) {
-    gather_rows_of_double(first, last, m, alpha, a, x - v.base, y, beta);
+    gather_by_average(first, last, m, alpha, a, x - v.base, y, beta);
   } else {
-    gather_rows<T, Int, conjugated>(first, last, alpha, a, x - v.base, y, beta);
+    gather_rows<conjugated, 1>({int64_t{first} - 1, last}, a, alpha,
+                               SeparateColumns<const T>{x - v.base, 0}, SeparateColumns<T>{y, 0},
+                               beta);
   }
 }
 

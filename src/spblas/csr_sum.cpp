@@ -5,24 +5,6 @@
 namespace qel::spblas {
 namespace {
 
-// take(i, j) for the columns of two ascending rows: entry i of one, entry j of the other, -1 for
-// none. Where the rows do not ascend, only entries that meet at the head of both go together.
-template <class T, class Int, class Take>
-inline void merge(const Row<T, Int>& a, const Row<T, Int>& b, const Take& take) {
-  int64_t i = 0, j = 0;
-  while (i < a.count && j < b.count) {
-    const Int left = a.column[i], right = b.column[j];
-    if (left < right)
-      take(i++, -1);
-    else if (right < left)
-      take(-1, j++);
-    else
-      take(i++, j++);
-  }
-  for (; i < a.count; ++i) take(i, -1);
-  for (; j < b.count; ++j) take(-1, j);
-}
-
 // C := A + beta * B. The entries of B lead, or beta: always, or as long as A's row has entries
 // left.
 template <bool beta_leads, class T, class Int>
@@ -32,13 +14,13 @@ Int add(Pass pass, int64_t rows, const Csr<T, Int>& a, T beta, const Csr<T, Int>
       pass, rows, 0,
       [&](int64_t r) {
         int64_t count = 0;
-        merge(a[r], b[r], [&](int64_t, int64_t) { ++count; });
+        merge(a[r], b[r], Int{}, [&](int64_t, int64_t) { ++count; });
         return count;
       },
       [&](int64_t r, int64_t, int64_t room, Int* column, T* value) {
         const Row<T, Int> left = a[r], right = b[r];
         int64_t count = 0, open = left.count;
-        merge(left, right, [&](int64_t i, int64_t j) {
+        merge(left, right, Int{}, [&](int64_t i, int64_t j) {
           if (count < room) {
             column[count] = i < 0 ? right.column[j] : left.column[i];
             if (j < 0) {

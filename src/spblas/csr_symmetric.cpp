@@ -10,7 +10,6 @@ enum class Diagonal { stored, unit, none };
 
 // How the matrix follows from its triangle. Row values are conjugated or not by template argument.
 struct Mirror {
-  int base;
   bool upper;
   Diagonal diagonal;
   bool conjugated, negated;  // the mirrored value beside the stored one
@@ -21,13 +20,13 @@ template <class T, class Int, bool conjugated>
 constexpr bool value_leads = sizeof(Int) == 8 && (std::same_as<Real<T>, float> || !conjugated);
 
 // Each row in one pass: the triangle's entries go to the row's sum and to their mirrors.
-template <class T, class Int, bool conjugated>
+template <class T, class Int, bool conjugated, Mirror mirror>
 [[gnu::noinline, gnu::noclone]] void by_running_sums(Int first, Int last, T alpha,
-                                                     const Csr<T, Int>& a, Mirror mirror,
-                                                     const T* x, T* y) {
+                                                     const Csr<T, Int>& a, int base, const T* x,
+                                                     T* y) {
   for (int64_t r = int64_t{first} - 1; r < last; ++r) {
     const Row<T, Int> row = a[r];
-    const Int own = r + mirror.base;
+    const Int own = r + base;
     const Side<Int> triangle(mirror.upper, own, false);
     const T factor = scaled(x[own], alpha);
     T sum = mirror.diagonal == Diagonal::unit ? x[own] : T{};
@@ -46,28 +45,17 @@ template <class T, class Int, bool conjugated>
   }
 }
 
-template <class T, class Int>
-constexpr SumPlan whole_row_sum() {
-  constexpr bool wide = sizeof(Int) == 8;
-  if (std::same_as<T, float>)
-    return wide ? plan({2, 8, 32, fused}, {1, 8, 8, fused})
-                : plan({4, 8, 32, fused}, {1, 8, 8, separate});
-  if (std::same_as<T, double>) return wide ? plan({2, 4, 16, fused}) : plan({2, 4, 32, fused});
-  if (std::same_as<T, ComplexFloat>) return plan({2, 4, 16, separate});
-  return wide ? plan({2, 2, 8, separate}) : plan({1, 2, 8, separate});
-}
-
 // Each row in two passes: its sum in vectors, then the mirrors.
 template <class T, class Int, bool conjugated, SumPlan order>
 [[gnu::noinline, gnu::noclone]] void by_whole_rows(Int first, Int last, T alpha,
-                                                   const Csr<T, Int>& a, Mirror mirror, const T* x,
-                                                   T* y) {
+                                                   const Csr<T, Int>& a, Mirror mirror, int base,
+                                                   const T* x, T* y) {
   // Here alpha * x leads the mirrored terms of a unit diagonal, and x itself in an empty row.
   constexpr bool single_wide = std::same_as<T, ComplexFloat> && sizeof(Int) == 8;
   const bool unit = mirror.diagonal == Diagonal::unit;
   for (int64_t r = int64_t{first} - 1; r < last; ++r) {
     const Row<T, Int> row = a[r];
-    const Int own = r + mirror.base;
+    const Int own = r + base;
     const Side<Int> counted(mirror.upper, own, mirror.diagonal == Diagonal::stored);
     y[own] = add_scaled(y[own], row_sum<order, conjugated>(row, x, counted), alpha);
     T factor = scaled(x[own], alpha);
@@ -90,7 +78,7 @@ inline void multiply(Int first, Int last, Int, Int k, T alpha, const Csr<T, Int>
   constexpr bool hermitian = v.shape == Shape::hermitian;
   constexpr bool antisymmetric = v.shape == Shape::antisymmetric;
   constexpr bool conjugated = Complex<T> && v.op != Op::none;
-  constexpr Mirror mirror{v.base, v.upper,
+  constexpr Mirror mirror{v.upper,
                           antisymmetric ? Diagonal::none
                           : v.unit      ? Diagonal::unit
                                         : Diagonal::stored,
@@ -104,9 +92,11 @@ inline void multiply(Int first, Int last, Int, Int k, T alpha, const Csr<T, Int>
   if constexpr (whole_rows) {
     constexpr bool pairs = std::same_as<T, double> && sizeof(Int) == 4 && v.base == 1;
     constexpr SumPlan order = pairs ? plan({4, 2, 8, fused}) : whole_row_sum<T, Int>();
-    by_whole_rows<T, Int, conjugated, order>(first, last, alpha, a, mirror, x - origin, y - origin);
+    by_whole_rows<T, Int, conjugated, order>(first, last, alpha, a, mirror, v.base, x - origin,
+                                             y - origin);
   } else {
-    by_running_sums<T, Int, conjugated>(first, last, alpha, a, mirror, x - origin, y - origin);
+    by_running_sums<T, Int, conjugated, mirror>(first, last, alpha, a, v.base, x - origin,
+                                                y - origin);
   }
 }
 

@@ -13,7 +13,7 @@
 namespace qel::spblas {
 
 // Fetches what a loop that is at entry i comes to soon, in this row or behind it. The processor
-// does so too, but stops at the end of each page; from nine lines ahead the two hinder each other.
+// does so too: plain passes over rows are faster without.
 // Inline always: the compiler drops calls that do nothing but prefetch.
 template <class T, class Int>
 [[gnu::always_inline]] inline void fetch_ahead(const Row<T, Int>& row, int64_t i) {
@@ -22,17 +22,11 @@ template <class T, class Int>
   __builtin_prefetch(reinterpret_cast<const char*>(row.column + i) + ahead);
 }
 
-// Calls take(i) for the entries of a row in turn and fetches ahead.
+// Calls take(i) for the entries of a row in turn.
 template <class T, class Int, class Take>
-inline void for_entries(const Row<T, Int>& row, int64_t from, int64_t to, const Take& take) {
-  constexpr int together = 4;  // at most a cache line
-  int64_t i = from;
-  for (; i + together <= to; i += together) {
-    fetch_ahead(row, i);
+inline void for_entries(const Row<T, Int>&, int64_t from, int64_t to, const Take& take) {
 #pragma GCC unroll 4
-    for (int j = 0; j < together; ++j) take(i + j);
-  }
-  for (; i < to; ++i) take(i);
+  for (int64_t i = from; i < to; ++i) take(i);
 }
 
 // The columns on the stored side of the diagonal of a row, with or without the diagonal. One
@@ -74,19 +68,8 @@ inline int64_t column_at(const Int* column, int i) {
 // x[column[0]], x[column[1]], ... in a register, or the first alone.
 template <class V, class T, class Int>
 inline V gather(const T* x, const Int* column) {
-  if constexpr (lanes<V> == 1) {
-    return x[*column];
-  } else if constexpr (sizeof(T) == 16) {
-    static_assert(lanes<V> == 2);
-    return {_mm256_loadu2_m128d(&x[column[1]].re, &x[column[0]].re)};
-  } else {  // a ComplexFloat moves as one number
-    using Word = std::conditional_t<sizeof(T) == 4, float, double>;
-    typedef Word Words __attribute__((vector_size(sizeof(V))));
-    Words picked;
-#pragma GCC unroll 8
-    for (int i = 0; i < V::lanes; ++i) picked[i] = load<Word>(x + column_at(column, i));
-    return {(typename V::Native)picked};
-  }
+  if constexpr (lanes<V> == 1) return x[*column];
+  return gathered<V>([=](int i) { return x + column_at(column, i); });
 }
 
 // `a` with zeros for the elements whose column does not count.
@@ -122,9 +105,7 @@ inline T row_sum(const Row<T, Int>& row, const T* x, Counted counted = {}, T sta
     if constexpr (lanes<V> == 1 && !std::same_as<Counted, EveryColumn>)
       if (!counted(*column)) return Terms<V>{};
     V value = load<V>(row.value + i), other = gather<V>(x, column);
-    if constexpr (std::same_as<Counted, EveryColumn>) {
-      if constexpr (lanes<V> != 1) fetch_ahead(row, i);
-    } else if constexpr (lanes<V> != 1) {  // the mirrors follow, and fetch
+    if constexpr (!std::same_as<Counted, EveryColumn> && lanes<V> != 1) {
       value = masked(value, column, counted);
       other = masked(other, column, counted);
     }
@@ -132,6 +113,18 @@ inline T row_sum(const Row<T, Int>& row, const T* x, Counted counted = {}, T sta
     if constexpr (lanes<V> == 1) return Terms<V>{other, value};
     return Terms<V>{value, other};
   });
+}
+
+// The order of sums over whole rows in symmetric products and in solves.
+template <class T, class Int>
+constexpr SumPlan whole_row_sum() {
+  constexpr bool wide = sizeof(Int) == 8;
+  if (std::same_as<T, float>)
+    return wide ? plan({2, 8, 32, fused}, {1, 8, 8, fused})
+                : plan({4, 8, 32, fused}, {1, 8, 8, separate});
+  if (std::same_as<T, double>) return wide ? plan({2, 4, 16, fused}) : plan({2, 4, 32, fused});
+  if (std::same_as<T, ComplexFloat>) return plan({2, 4, 16, separate});
+  return wide ? plan({2, 2, 8, separate}) : plan({1, 2, 8, separate});
 }
 
 // What a kernel does to y before it adds at any column.

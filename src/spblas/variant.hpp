@@ -68,3 +68,13 @@ consteval Variant variant(const char* token) {
   QEL_SPBLAS_BASES(M, name##ln, __VA_ARGS__) \
   QEL_SPBLAS_BASES(M, name##lu, __VA_ARGS__) \
   QEL_SPBLAS_BASES(M, name##un, __VA_ARGS__) QEL_SPBLAS_BASES(M, name##uu, __VA_ARGS__)
+
+// Products with many columns have both layouts in both bases.
+#define QEL_SPBLAS_LAYOUTS(M, name, ...) \
+  QEL_SPBLAS_BASES(M, name, __VA_ARGS__) M(0##name##f, __VA_ARGS__) M(1##name##c, __VA_ARGS__)
+#define QEL_SPBLAS_STRICT_TRIANGLE_LAYOUTS(M, name, ...) \
+  QEL_SPBLAS_LAYOUTS(M, name##l_, __VA_ARGS__) QEL_SPBLAS_LAYOUTS(M, name##u_, __VA_ARGS__)
+#define QEL_SPBLAS_TRIANGLE_LAYOUTS(M, name, ...) \
+  QEL_SPBLAS_LAYOUTS(M, name##ln, __VA_ARGS__)    \
+  QEL_SPBLAS_LAYOUTS(M, name##lu, __VA_ARGS__)    \
+  QEL_SPBLAS_LAYOUTS(M, name##un, __VA_ARGS__) QEL_SPBLAS_LAYOUTS(M, name##uu, __VA_ARGS__)

@@ -75,12 +75,14 @@ class Product {
   Product(const Matrix<T>& m, const Vectors<T>& v, Finish finish) : m(m), v(v), finish(finish) {}
 
   void run() {
-    const int64_t terms = band ? m.below + m.above + 1 : m.terms;
     for (int64_t i = 0; i < m.outputs; i += block) {
       const int count = std::min<int64_t>(block, m.outputs - i);
       for (auto& each : sums) std::fill_n(each, block / V::lanes, Sum{});
-      for (int64_t j = 0; finish.sums && j < terms; j += chunk)
-        add_terms(i, count, j, std::min<int64_t>(chunk, terms - j));
+      // Of a band, those that lie in the matrix for any of these outputs.
+      const int64_t begin = band ? std::max<int64_t>(0, m.below - i - count + 1) : 0;
+      const int64_t end = band ? std::min(m.below + m.above + 1, m.terms + m.below - i) : m.terms;
+      for (int64_t j = begin; finish.sums && j < end; j += chunk)
+        add_terms(i, count, j, std::min<int64_t>(chunk, end - j));
       store_block(i, count);
     }
   }

@@ -170,8 +170,8 @@ TEST(Descriptor, says_what_cannot_be_served) {
   EXPECT_EQ(d->methods->commit(d), 3) << "nobody to compute it";
   EXPECT_EQ(qel_dft_avx2_dfti_set_bkdlist_dc1d(&d), d);
   EXPECT_EQ(d->methods->commit(d), 0);
-  d->methods->destroy(d);
-  d->methods->destroy(nullptr);
+  const auto destroy = d->methods->destroy;
+  destroy(d), destroy(nullptr);
 }
 
 // The forward steps read forward and written backward; the others do not count any more.

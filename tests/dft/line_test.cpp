@@ -96,7 +96,7 @@ double error_of_line(const std::vector<WideComplex>& roots, X in, Y out) {
 template <class C, Kind kind>
 void expect_accurate(const std::vector<WideComplex>& roots) {
   const int64_t n = roots.size();
-  const double bound = largest_prime_factor(n) > 61 ? 5 : 3;
+  const double bound = largest_prime_factor(n) > 40 ? 5 : 3;  // the convolution may serve it
   Transform<C, kind> transform(n);
   ASSERT_EQ(transform.status, ok);
   ASSERT_EQ(transform.line.n, n);
@@ -140,8 +140,8 @@ void expect_all_accurate(int64_t n) {
 }
 
 std::vector<int64_t> lengths() {
-  std::vector<int64_t> all{77,   96,   97,   101,  168,   999,   1000,
-                           1009, 1024, 2187, 4099, 16384, 65536, 1 << 18};
+  std::vector<int64_t> all{77,   89,   178,  96,   97,   101,   168,   999,
+                           1000, 1009, 1024, 2187, 4099, 16384, 65536, 1 << 18};
   for (int64_t n = 1; n <= 70; ++n) all.push_back(n);
   return all;
 }

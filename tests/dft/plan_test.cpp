@@ -339,10 +339,12 @@ const Case cases[] = {
 };
 
 TEST(Plan, transforms_every_layout) {
+  qel_core_set_threads(8);
   for (const Case& c : cases) {
     expect_case<float>(c);
     expect_case<double>(c);
   }
+  qel_core_set_threads(0);
 }
 
 }  // namespace

@@ -194,6 +194,18 @@ TEST(CompactLu, RoundsAlikeEverywhere) {
   });
 }
 
+TEST(CompactQr, ReflectsBelowALargeDiagonal) {
+  for (const int32_t format : {181, 183}) {
+    Batch<double> a(column_major, format, 2, 1, 2), tau(column_major, format, 1, 1, 2, 0);
+    a.fill([](int64_t, int64_t i, int64_t) { return i ? 1 : 1e200; });
+    double work;
+    qr(a, tau, &work, 1);
+    EXPECT_EQ(a.get(0, 0, 0), -1e200);
+    EXPECT_EQ(a.get(0, 1, 0), 5e-201);
+    EXPECT_EQ(tau.get(0, 0, 0), 2);
+  }
+}
+
 TEST(CompactQr, SignOfNegativeZeroDependsOnTheFormat) {
   for (const int32_t format : {181, 182, 183}) {
     Batch<double> a(column_major, format, 3, 1, 2), tau(column_major, format, 1, 1, 2, 0);

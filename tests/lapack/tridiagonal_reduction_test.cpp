@@ -1,5 +1,6 @@
 #include "kernel_api/tridiagonal_reduction.hpp"
 
+#include <cfenv>
 #include <vector>
 
 #include "core_api/mode.hpp"
@@ -167,6 +168,19 @@ TYPED_TEST(Reduction, updates_the_panel_with_two_matrices) {
       }
     });
   });
+}
+
+TEST(PanelUpdate, raises_no_exception_of_its_own) {
+  for (int64_t n = 1; n <= 17; ++n) {
+    Array<double> a(n), b(n), c(n * n);
+    std::fill_n(a.data(), n, 1);
+    std::fill_n(b.data(), n, 1);
+    std::fill_n(c.data(), n * n, 0);
+    a[n - 1] = std::numeric_limits<double>::infinity();
+    std::feclearexcept(FE_ALL_EXCEPT);
+    rank_2k<double>('L', nullptr, n, 1, n, nullptr, a.data(), n, b.data(), n, nullptr, c.data(), n);
+    EXPECT_FALSE(std::fetestexcept(FE_INVALID)) << n;
+  }
 }
 
 // Sizes below 1 end a call before it reads anything else; a panel is no wider than its matrix.

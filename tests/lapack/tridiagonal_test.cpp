@@ -313,6 +313,22 @@ TYPED_TEST(RealTridiagonal, few_columns_are_solved_like_one) {
     }
 }
 
+// The middle row, where both directions meet, does not take terms again with factors of zero.
+TYPED_TEST(RealTridiagonal, an_infinity_stays_in_the_middle) {
+  using T = TypeParam;
+  const T infinity = std::numeric_limits<T>::infinity();
+  for (int64_t n : {1, 2, 4, 5, 8})
+    for (int64_t columns : {1, 2, 3, 4, 6}) {
+      Array<T> d(n), zero(n);
+      Matrix<T> b(n, columns, n);
+      for (int64_t i = 0; i < n; ++i) d[i] = 1, zero[i] = 0;
+      b.fill([&](int64_t i, int64_t) { return i == n / 2 ? infinity : T{1}; });
+      int64_t info;
+      dttrsb<T>('N', n, columns, zero.data(), d.data(), zero.data(), b.data(), n, &info);
+      for (int64_t j = 0; j < columns; ++j) EXPECT_EQ(b(n / 2, j), infinity) << n << ' ' << columns;
+    }
+}
+
 // Columns have the same bits in any company.
 TYPED_TEST(RealTridiagonal, solves_with_pivoting) {
   using T = TypeParam;

@@ -13,10 +13,9 @@ TYPED_TEST_SUITE(SparseProduct, Types);
 
 // Positions count from the base; the lines lie in memory from the last to the first, with gaps.
 template <class T, class Int>
-Stored<T, Int> backwards(int64_t lines, int base,
-                         const std::vector<typename Stored<T, Int>::Entry>& entries,
+Stored<T, Int> backwards(int64_t lines, int base, const std::vector<Entry<T>>& entries,
                          bool by_columns) {
-  std::vector<typename Stored<T, Int>::Entry> turned;
+  std::vector<Entry<T>> turned;
   for (const auto& e : entries)
     turned.push_back(
         {lines - 1 - (by_columns ? e.column : e.row), by_columns ? e.row : e.column, e.value});

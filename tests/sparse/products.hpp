@@ -29,7 +29,7 @@ template <class Types>
 struct SparseProduct : testing::Test {
   using T = typename Types::first_type;
   using Int = typename Types::second_type;
-  using Entry = typename Stored<T, Int>::Entry;
+  using Entry = test::Entry<T>;
 
   template <class Function>
   static Function* kernel(const std::string& name) {

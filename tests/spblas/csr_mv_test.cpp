@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "kernel_api/spblas.hpp"
-#include "tests/spblas/names.hpp"
+#include "tests/spblas/classic.hpp"
 #include "tests/support/wide.hpp"
 
 namespace qel::test {
@@ -14,102 +14,57 @@ namespace {
 
 // One call: the letters name the kernel and say what it must do.
 template <class T, class Int>
-struct Product {
-  std::string letters;  // operation, matrix, triangle, diagonal
-  int base;
-
-  char op() const { return letters[0]; }
-  char shape() const { return letters[1]; }
-  bool by_rows() const { return shape() == 'g' && (op() == 'n' || op() == 's'); }
+struct Product : KernelName {
+  bool by_rows() const { return is_one_of("gt") && !transposed(); }
+  bool takes_all() const { return shape() == 'd' || (shape() == 't' && transposed()); }
   bool from_first() const { return letters == "nsun"; }  // x and y begin with the first row
   std::string name() const {
-    return std::string("qel_spblas_") + (sizeof(Int) == 4 ? "lp64_" : "") + "avx2_" + letter<T> +
-           "csr" + char('0' + base) + letters + (base ? 'f' : 'c') +
-           (shape() == 'd' ? "__mvout_seq" : "__mvout_par");
+    return export_name<T, Int>("csr", takes_all() ? "mvout_seq" : "mvout_par");
   }
 
   void operator()(Int first, Int last, T alpha, const Stored<T, Int>& a, const T* x, T* y, T beta,
                   Int k) const {
     const Int m = a.begin.size();
-    if (shape() == 'd') {
+    if (takes_all()) {
       if (const auto f = find<void(QEL_CSR_MVOUT_SEQ(T, Int))>(name()))
         f(&m, &k, &alpha, a.val.data(), a.indx.data(), a.begin.data(), a.end.data(), x, y, &beta);
     } else if (const auto f = find<void(QEL_CSR_MVOUT_PAR(T, Int))>(name())) {
       const Int skipped = from_first() ? first - 1 : 0;
+      const bool sized = shape() != 't';  // the others take null
       k -= skipped;
-      f(&first, &last, &m, &k, &alpha, a.val.data(), a.indx.data(), a.begin.data(), a.end.data(),
-        x + skipped, y + skipped, &beta);
+      f(&first, &last, sized ? &m : nullptr, sized ? &k : nullptr, &alpha, a.val.data(),
+        a.indx.data(), a.begin.data(), a.end.data(), x + skipped, y + skipped, &beta);
     }
-  }
-
-  bool counts(int64_t row, int64_t column) const {
-    if (shape() == 'g') return true;
-    if (row == column) return shape() != 'a' && letters[3] == 'n';
-    return shape() != 'd' && (letters[2] == 'u') == (column > row);
-  }
-  // Calls add(i, j, value) for all elements of op(A).
-  template <class Add>
-  void elements(const Stored<T, Int>& a, Add add) const {
-    const bool transposed = shape() == 'g' && (op() == 't' || op() == 'c');
-    const bool conjugated = op() == 'c' || op() == 's' || (shape() == 'h' && op() == 't');
-    for (const auto& [r, c, stored] : a.entries) {
-      if (!counts(r, c)) continue;
-      const T value = conjugated ? conj(stored) : stored;
-      transposed ? add(c, r, value) : add(r, c, value);
-      if (shape() == 'g' || r == c) continue;
-      add(c, r, shape() == 'h' ? conj(value) : shape() == 'a' ? -value : value);
-    }
-    if (letters[3] == 'u')
-      for (int64_t r = 0; r < a.begin.size(); ++r) add(r, r, T{1});
   }
 };
 
-template <class T>
-std::vector<std::string> all_letters() {
-  std::vector<std::string> all{"ng__", "tg__", "nal_", "nau_", "nd_n", "nd_u"};
-  std::vector<std::string> triangles{"ns"};
-  if (Complex<T>) {
-    all.insert(all.end(), {"sg__", "cg__", "cal_", "cau_", "cd_n"});
-    triangles.insert(triangles.end(), {"cs", "nh", "th"});
-  }
-  for (const auto& kind : triangles)
-    for (const char* triangle : {"ln", "lu", "un", "uu"}) all.push_back(kind + triangle);
-  return all;
-}
-
 template <class Width>
 class CsrProduct : public testing::Test {};
-using Widths = testing::Types<int64_t, int32_t>;
 TYPED_TEST_SUITE(CsrProduct, Widths);
 
 template <class T, class Int, class Check>
 void for_all_products(Check check) {
-  for (const auto& letters : all_letters<T>())
+  for (const auto& letters : product_letters<T>())
     for (int base : {0, 1}) check(Product<T, Int>{letters, base});
 }
-template <class Int, class Check>
-void for_all_precisions(Check check) {
-  check(float{});
-  check(double{});
-  check(ComplexFloat{});
-  check(ComplexDouble{});
-}
-
 // Rows of 0 to 70 entries in no order, some columns twice, and NaN for what is not in the matrix.
 TYPED_TEST(CsrProduct, is_that_of_the_matrix_the_name_describes) {
   using Int = TypeParam;
-  for_all_precisions<Int>([]<class T>(T) {
+  for_all_precisions([]<class T>(T) {
     Random random;
     constexpr int64_t n = 75;
     Array<T> x(n, random), y(n, random);
     const T alpha = random.value<T>(), beta = random.value<T>();
     for_all_products<T, Int>([&](const Product<T, Int>& product) {
       for (const auto [origin, gap, ranges] : {std::array{0, 0, 1}, {1, 2, 3}, {100, 1, 1}}) {
-        std::vector<typename Stored<T, Int>::Entry> entries;
+        std::vector<Entry<T>> entries;
         for (int64_t r = 0; r < n; ++r)
           for (int64_t i = r * 31 % 71; i > 0; --i) {
             const int64_t c = random.integer(0, n - 1);
-            entries.push_back({r, c, product.counts(r, c) ? random.value<T>() : poison<T>()});
+            if (product.counts(r, c))
+              entries.push_back({r, c, random.value<T>()});
+            else  // only triangular matrices may have columns that do not exist
+              entries.push_back({r, product.shape() == 't' ? far(r, c) : c, poison<T>()});
           }
         const Stored<T, Int> a(n, product.base, origin, entries, gap);
 
@@ -120,13 +75,13 @@ TYPED_TEST(CsrProduct, is_that_of_the_matrix_the_name_describes) {
           size[i] += std::abs(term);
         };
         for (int64_t i = 0; i < n; ++i) add(i, wide(beta) * wide(y[i]));
-        product.elements(a, [&](int64_t i, int64_t j, T value) {
+        product.elements(n, a.entries, [&](int64_t i, int64_t j, T value) {
           add(i, wide(alpha) * wide(value) * wide(x[j]));
         });
 
         // Ranges of rows share y or add up in vectors of their own, as the kernel allows.
         Array<T> got = y;
-        const int parts = product.shape() == 'd' ? 1 : ranges;
+        const int parts = product.takes_all() ? 1 : ranges;
         for (int part = 0; part < parts; ++part) {
           const Int first = n * part / parts + 1, last = n * (part + 1) / parts;
           if (product.by_rows() || part == 0) {
@@ -149,7 +104,7 @@ TYPED_TEST(CsrProduct, is_that_of_the_matrix_the_name_describes) {
 // range still scales where a kernel adds at any column, and k bounds the scaling.
 TYPED_TEST(CsrProduct, takes_beta_by_its_rule) {
   using Int = TypeParam;
-  for_all_precisions<Int>([]<class T>(T) {
+  for_all_precisions([]<class T>(T) {
     const Array<T> x(3, T{1});
     for_all_products<T, Int>([&](const Product<T, Int>& product) {
       const Stored<T, Int> a(3, product.base, 0, {{0, 0, T{2}}, {1, 1, T{2}}, {2, 2, T{2}}}, 0);
@@ -164,7 +119,7 @@ TYPED_TEST(CsrProduct, takes_beta_by_its_rule) {
       product(1, 3, T{1}, a, x.data(), y.data(), nan, 3);
       for (const T& element : y) EXPECT_FALSE(element == element) << product.name();
 
-      if (product.shape() == 'd') return;
+      if (product.takes_all()) return;
       Array<T> scaled(3, T{1});
       product(1, 0, T{1}, a, x.data(), scaled.data(), T{3}, 2);
       const T expected = product.by_rows() ? T{1} : T{3};
@@ -183,7 +138,7 @@ struct LastRow {
   template <class Int>
   Array<T> times(const std::string& letters, int base) const {
     const int64_t n = values.size();
-    std::vector<typename Stored<T, Int>::Entry> entries;
+    std::vector<Entry<T>> entries;
     for (int64_t i = 0; i < n; ++i) entries.push_back({n, i, values[i]});
     const Stored<T, Int> a(n + 1, base, origin, entries, 0);
     Array<T> y(n + 1);
@@ -270,6 +225,22 @@ TEST(CsrOrder, groups_the_terms_of_a_stored_triangle) {
 template <class T>
 constexpr Real<T> e = std::same_as<Real<T>, float> ? 0x1p-13 : 0x1p-28;
 
+TEST(CsrOrder, groups_the_terms_of_a_triangle) {
+  expect_groups<double, int64_t>({{"ntln", 0, 16, 0, 4, 8, 1},
+                                  {"ntln", 0, 16, 0, 8, 4, 0},
+                                  {"ntln", 1, 16, 0, 4, 8, 0},
+                                  {"ntlu", 1, 16, 0, 4, 8, 1}});
+  expect_groups<double, int32_t>({{"ntln", 0, 16, 0, 4, 8, 0}});
+  expect_groups<float, int64_t>({{"ntln", 0, 32, 0, 8, 16, 0}, {"ntln", 0, 32, 0, 1, 8, 1}});
+  // Groups behind the rounds go on in the first accumulator, or have a round of their own; single
+  // terms have a sum of their own, or go on.
+  expect_groups<float, int32_t>({{"ntln", 0, 40, 0, 32, 8, 0},
+                                 {"ntln", 1, 40, 0, 32, 8, 1},
+                                 {"ntln", 0, 34, 32, 0, 33, 1},
+                                 {"ntln", 1, 34, 32, 0, 33, 0}});
+  expect_groups<ComplexDouble, int64_t>({{"stln", 0, 16, 0, 4, 8, 0}});
+}
+
 TEST(CsrOrder, fuses_the_terms_of_real_rows_as_stated) {
   const auto fuses = []<class T, class Int>(const char* letters, int base, int n, int next, T,
                                             Int) {
@@ -352,7 +323,7 @@ TEST(CsrOrder, follows_the_average_row_in_transposed_products) {
 // In single precision a diagonal entry within a whole block of eight is rounded before it is added.
 TEST(CsrOrder, rounds_diagonal_entries_within_blocks) {
   for (const int place : {0, 8}) {
-    std::vector<Stored<float, int64_t>::Entry> entries;
+    std::vector<Entry<float>> entries;
     for (int i = 0; i < 9; ++i) entries.push_back({0, i == place ? 0 : i + 1, 1 + e<float>});
     const Stored<float, int64_t> a(1, 0, 0, entries, 0);
     float x = 1 - e<float>, y = -1;

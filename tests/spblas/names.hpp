@@ -27,23 +27,93 @@ Function* find(const std::string& name) {
   return reinterpret_cast<Function*>(found);
 }
 
+template <class T>
+struct Entry {
+  int64_t row, column;
+  T value;
+};
+
+// A classic kernel. The letters of its name say what it does.
+struct KernelName {
+  std::string letters;  // operation, matrix, triangle, diagonal
+  int base;
+  bool by_columns = base == 1;  // as in all products with one vector
+
+  char op() const { return letters[0]; }
+  char shape() const { return letters[1]; }
+  bool is_one_of(const std::string& shapes) const { return shapes.find(shape()) < shapes.size(); }
+  bool transposed() const { return is_one_of("gt") && (op() == 't' || op() == 'c'); }
+  bool conjugated() const { return op() == 'c' || op() == 's' || (shape() == 'h' && op() == 't'); }
+  template <class T, class Int>
+  std::string export_name(const std::string& storage, const std::string& work) const {
+    return std::string("qel_spblas_") + (sizeof(Int) == 4 ? "lp64_" : "") + "avx2_" + letter<T> +
+           storage + char('0' + base) + letters + (by_columns ? "f__" : "c__") + work;
+  }
+
+  // Whether an entry is part of the matrix.
+  bool counts(int64_t row, int64_t column) const {
+    if (shape() == 'g') return true;
+    if (row == column) return shape() != 'a' && letters[3] == 'n';
+    return shape() != 'd' && (letters[2] == 'u') == (column > row);
+  }
+  // Calls add(i, j, value) for all elements of op(A), where A has m rows.
+  template <class T, class Add>
+  void elements(int64_t m, const std::vector<Entry<T>>& entries, Add add) const {
+    for (const auto& [r, c, stored] : entries) {
+      if (!counts(r, c)) continue;
+      const T value = conjugated() ? conj(stored) : stored;
+      transposed() ? add(c, r, value) : add(r, c, value);
+      if (is_one_of("sha") && r != c)
+        add(c, r, shape() == 'h' ? conj(value) : shape() == 'a' ? -value : value);
+    }
+    if (letters[3] == 'u')
+      for (int64_t r = 0; r < m; ++r) add(r, r, T{1});
+  }
+};
+
+// The column of an entry that is not part of the matrix: far outside, on its side of the diagonal.
+inline int64_t far(int64_t row, int64_t column) {
+  constexpr int64_t away = 1 << 30;
+  return column == row ? column : column < row ? -away : away;
+}
+
+// The letters of all products.
+template <class T>
+std::vector<std::string> product_letters() {
+  std::vector<std::string> all{"ng__", "tg__", "nal_", "nau_", "nd_n", "nd_u"};
+  std::vector<std::string> triangles{"nt", "tt", "ns"};
+  if (Complex<T>) {
+    all.insert(all.end(), {"sg__", "cg__", "cal_", "cau_", "cd_n"});
+    triangles.insert(triangles.end(), {"st", "ct", "cs", "nh", "th"});
+  }
+  for (const auto& kind : triangles)
+    for (const char* triangle : {"ln", "lu", "un", "uu"}) all.push_back(kind + triangle);
+  return all;
+}
+
+// The letters of all solves.
+template <class T>
+std::vector<std::string> solve_letters() {
+  std::vector<std::string> all{"nd_n"};
+  if (Complex<T>) all.push_back("cd_n");
+  for (const auto& letters : product_letters<T>())
+    if (letters[1] == 't') all.push_back(letters);
+  return all;
+}
+
 // A matrix in compressed rows, with room for a mistake between them.
 template <class T, class Int>
 struct Stored {
   Array<T> val;
   Array<Int> indx, begin, end;
-  struct Entry {
-    int64_t row, column;
-    T value;
-  };
-  std::vector<Entry> entries;
+  std::vector<Entry<T>> entries;
 
-  Stored(int64_t m, int base, int64_t origin, const std::vector<Entry>& given, int64_t gap)
+  Stored(int64_t m, int base, int64_t origin, const std::vector<Entry<T>>& given, int64_t gap)
       : val(given.size() + (m - 1) * gap), indx(val.size()), begin(m), end(m), entries(given) {
     int64_t at = 0;
     for (int64_t r = 0; r < m; ++r, at += gap) {
       begin[r] = at + origin;
-      for (const Entry& e : entries)
+      for (const Entry<T>& e : entries)
         if (e.row == r) val[at] = e.value, indx[at++] = e.column + base;
       end[r] = at + origin;
     }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cfenv>
 #include <limits>
 
 #include "blas/level1/copy.hpp"
@@ -16,6 +17,13 @@ inline auto beats(A a, A b) {
   return wanted == Extreme::largest ? b < a : a < b;
 }
 
+// The compiler may drop the comparison that raises the flag.
+template <class R>
+[[gnu::cold, gnu::noinline]] R invalid(R nan) {
+  std::feraiseexcept(FE_INVALID);
+  return nan;
+}
+
 // The extreme magnitude of n > 0 adjacent elements; NaN if there is one among them.
 template <Extreme wanted, class T>
 inline Real<T> extreme_magnitude(int64_t n, const T* x) {
@@ -28,7 +36,7 @@ inline Real<T> extreme_magnitude(int64_t n, const T* x) {
     for (int64_t i = 0; i < n; ++i) {
       const Real<T> m = magnitude(x[i]);
       if (beats<wanted>(m, best)) best = m;
-      if (!(m == m)) return m;
+      if (!(m == m)) return invalid(m);
     }
     return best;
   }
@@ -46,31 +54,51 @@ inline Real<T> extreme_magnitude(int64_t n, const T* x) {
     for (int c = 0; c < chains; ++c) take(c, i + c * width);
   for (; n - i >= width; i += width) take(0, i);
   take(0, n - width);
-  if (any(~ordered)) return std::numeric_limits<Real<T>>::quiet_NaN();
-  for (const Reals& l : lane)
-    for (int k = 0; k < Reals::lanes; ++k)
-      if (beats<wanted>(l[k], best)) best = l[k];
+  if (any(~ordered)) return invalid(std::numeric_limits<Real<T>>::quiet_NaN());
+  const auto better = [](auto a, auto b) { return select(beats<wanted>(b, a), b, a); };
+  const Reals all = better(better(lane[0], lane[1]), better(lane[2], lane[3]));
+  const auto half = better(half_of<0>(all), half_of<1>(all));
+  for (int k = 0; k < half.lanes; ++k)
+    if (beats<wanted>(half[k], best)) best = half[k];
   return best;
+}
+
+// The first of n elements whose magnitude is `wanted`, or is NaN if that is; there is one.
+template <class T>
+inline int64_t position_of(Real<T> wanted, int64_t n, const T* x) {
+  using V = Vec<T>;
+  int64_t i = 0;
+  const auto seek = [&](auto is_it) {
+    while (n - i >= V::lanes && !any(is_it(magnitude(load<V>(x + i))))) i += V::lanes;
+    while (!is_it(magnitude(x[i]))) ++i;
+    return i;
+  };
+  if (wanted == wanted) return seek([=]<class M>(M m) { return m == splat<M>(wanted); });
+  return seek([]<class M>(M m) { return !(m == m); });
 }
 
 // The position, from 1, of the first NaN, else of the first element of extreme magnitude among n >
 // 0. Only the block that holds it is looked at again.
 template <Extreme wanted, class T>
 inline int64_t extreme_position(int64_t n, const T* x, int64_t incx) {
-  constexpr int64_t block = 256;
+  constexpr int64_t buffered = 256;
+  // Beyond the caches a long block keeps memory busy; within them a short one is found again
+  // sooner.
+  const int64_t block = incx == 1 && n > 4 * 4096 ? 4096 : buffered;
   if (incx < 1) return 0;
   if (n == 1) return 1;
   Real<T> best{};
   int64_t found = 0;
   for (int64_t i = 0; i < n; i += block) {
     const int64_t count = std::min(block, n - i);
-    T gathered[block];
-    if (incx != 1) copy(count, x + i * incx, incx, gathered, 1);
-    const auto m = extreme_magnitude<wanted>(count, incx == 1 ? x + i : gathered);
+    T copied[buffered];
+    if (incx != 1) copy(count, x + i * incx, incx, copied, 1);
+    const auto m = extreme_magnitude<wanted>(count, incx == 1 ? x + i : copied);
     const bool is_nan = !(m == m);
     if (i == 0 || is_nan || beats<wanted>(m, best)) best = m, found = i;
     if (is_nan) break;
   }
+  if (incx == 1) return found + 1 + position_of(best, n - found, x + found);
   const auto is_it = [=](T a) {
     const auto m = magnitude(a);
     return best == best ? m == best : !(m == m);

@@ -25,9 +25,7 @@ inline T doti(int64_t nz, const T* x, const int64_t* at, const T* y, bool conjug
   constexpr int width = Vec<T>::lanes;
   constexpr int step = Complex<T> ? 2 * width : 16;
   return lane_sum<plan({2, width, step, fused})>(nz, T{}, [=]<class V>(int64_t i) {
-    T gathered[lanes<V>];
-    for (int k = 0; k < lanes<V>; ++k) gathered[k] = y[at[i + k] - 1];
-    const V a = load<V>(x + i), b = load<V>(gathered);
+    const V a = load<V>(x + i), b = gathered<V>([=](int k) { return y + at[i + k] - 1; });
     if (conjugated) return Factors<V>{b, conj(a)};
     return lanes<V> == 1 ? Factors<V>{b, a} : Factors<V>{a, b};
   });

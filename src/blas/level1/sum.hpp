@@ -15,10 +15,10 @@ inline V load_up_to(const T* p, int64_t count) {
 // The upper half of the lanes onto the lower half.
 template <class T, int N>
 inline Pack<T, N / 2> halved(Vec<T, N> a) {
-  Pack<T, N / 2> low, high;
-  __builtin_memcpy(&low, &a, sizeof low);
-  __builtin_memcpy(&high, (const char*)&a + sizeof low, sizeof high);
-  return low + high;
+  if constexpr (N == 2)
+    return sum_halves(a);
+  else
+    return half_of<0>(a) + half_of<1>(a);
 }
 
 // Neighbouring lanes first: (0+1)+(2+3), and ((0+1)+(4+5))+((2+3)+(6+7)).

@@ -63,19 +63,32 @@ inline V load_rows(const T* p, int64_t rows) {
     return load_up_to<V>(p, rows);
 }
 template <class V, class T>
+inline V load_rows(Strided<T> x, int64_t) {
+  return rows<V>(x, 0);
+}
+template <class V, class T>
 inline void store_rows(T* p, V x, int64_t rows) {
   if constexpr (lanes<V> == 1)
     *p = x;
   else
     store_partial(p, x, rows);
 }
+template <class V, class T>
+inline void store_rows(Strided<T> to, V x, int64_t) {
+  if constexpr (lanes<V> == 1)
+    to[0] = x;
+  else
+#pragma GCC unroll 8
+    for (int i = 0; i < V::lanes; ++i) to[i] = x[i];
+}
 }  // namespace detail
 
 // One register of rows serves two products with C columns: y := update(y, their elements), and
 // sum[c] += the conjugate of a(i, c) times x_i. The `ahead` columns of the next pass are fetched
 // meanwhile: with two products to form, the processor does not look far enough ahead by itself.
-template <int C, int ahead = C, bool x_leads = true, class V, class T, class Update>
-inline void both_products(const T* a, int64_t lda, const T* x, T* y, V* sum, Update update,
+template <int C, int ahead = C, bool x_leads = true, class V, class T, class X, class Y,
+          class Update>
+inline void both_products(const T* a, int64_t lda, X x, Y y, V* sum, Update update,
                           int64_t rows = lanes<V>) {
   V column[C];
 #pragma GCC unroll 4
@@ -113,8 +126,10 @@ inline void sum_in_lanes(int64_t m, T (&sum)[C], Rows rows) {
   int64_t i = 0;
   if (m >= step) {
     Vec<T> lane_sum[C];
+#pragma GCC unroll 4
     for (int c = 0; c < C; ++c) lane_sum[c] = first_lane<Vec<T>>(sum[c]);
     for (; i < m / step * step; i += width) rows(i, lane_sum);
+#pragma GCC unroll 4
     for (int c = 0; c < C; ++c) sum[c] = sum_halves(lane_sum[c]);
   }
   for (; i < m; ++i) rows(i, sum);
@@ -136,7 +151,10 @@ inline Vec<T, 4> sum_pairs(const Vec<T, N> (&a)[4]) {
   for (int part = 0; part < N / 4; ++part) {
 #pragma GCC unroll 4
     for (int i = 0; i < 4; ++i)
-      __builtin_memcpy(&x[i], (const char*)&a[i] + part * sizeof *x, sizeof *x);
+      if constexpr (N == 4)
+        x[i] = a[i];
+      else
+        x[i] = part ? half_of<1>(a[i]) : half_of<0>(a[i]);
     transpose(x);
     sum[part] = (x[0] + x[1]) + (x[2] + x[3]);
   }

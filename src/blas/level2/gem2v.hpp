@@ -53,11 +53,8 @@ void multiply_twice(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, cons
       if constexpr (unit) {
         both_products<C>(columns, lda, x2 + i, y1 + i, sum, update);
       } else {
-        T x[lanes<V>], y[lanes<V>];
-        gather(lanes<V>, x2 + i * incx2, incx2, x);
-        gather(lanes<V>, y1 + i * incy1, incy1, y);
-        both_products<C, C, false>(columns, lda, x, y, sum, update);
-        scatter(lanes<V>, y, y1 + i * incy1, incy1);
+        both_products<C, C, false>(columns, lda, Strided<const T>{x2 + i * incx2, incx2},
+                                   Strided<T>{y1 + i * incy1, incy1}, sum, update);
       }
     };
 

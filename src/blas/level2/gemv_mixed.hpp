@@ -46,9 +46,8 @@ template <SumPlan order, class R, Complex T>
 T sum_column(int64_t m, const R* a, const T* x, int64_t incx) {
   const auto sum = [&](const R* part) {
     return lane_sum<order>(m - 1, a[0] * part[0], [&]<class V>(int64_t i) {
-      R parts[lanes<V>];
-      gather(lanes<V>, part + 2 * incx * (i + 1), 2 * incx, parts);
-      return Factors<V>{load<V>(a + i + 1), load<V>(parts)};
+      const Strided<const R> parts{part, 2 * incx};
+      return Factors<V>{load<V>(a + i + 1), rows<V>(parts, i + 1)};
     });
   };
   return {sum(&x->re), sum(&x->im)};

@@ -40,18 +40,7 @@ inline V rows(Backward<T> x, int64_t i) {
 }
 template <class V, class T>
 inline V rows(Strided<T> x, int64_t i) {
-  if constexpr (lanes<V> == 1) {
-    return x[i];
-  } else {
-    V y;
-#pragma GCC unroll 8
-    for (int l = 0; l < V::lanes; ++l)
-      if constexpr (Complex<std::remove_const_t<T>>)
-        y.v[2 * l] = x[i + l].re, y.v[2 * l + 1] = x[i + l].im;
-      else
-        y.v[l] = x[i + l];
-    return y;
-  }
+  return gathered<V>([=](int l) { return &x[i + l]; });
 }
 
 // The same vector from row i on, and from row i upwards.

@@ -47,26 +47,30 @@ template <class V, class T>
   }
 }
 
-// The sum of n terms as lane_sum forms it with one accumulator: the first `whole` terms go to
+// start and n terms as lane_sum adds them with one accumulator: the first `whole` terms go to
 // `parts` partial sums in turn, the others follow one by one.
 template <int parts, class V, class Term>
-inline V sum_across(int64_t whole, int64_t n, const Term& term) {
-  V part[parts] = {};
-  for (int64_t i = 0; i < whole; i += parts)
+inline V sum_across(int64_t whole, int64_t n, const Term& term, V start = V{}) {
+  V sum = start;
+  if (whole > 0) {
+    V part[parts] = {start};
+    for (int64_t i = 0; i < whole; i += parts)
 #pragma GCC unroll 8
-    for (int p = 0; p < parts; ++p) {
-      const Factors<V> f = term(i + p);
-      part[p] = add_product<true>(part[p], f.lead, f.other);
-    }
+      for (int p = 0; p < parts; ++p) {
+        const Factors<V> f = term(i + p);
+        part[p] = add_product<true>(part[p], f.lead, f.other);
+      }
 #pragma GCC unroll 3
-  for (int half = parts / 2; half > 0; half /= 2)
+    for (int half = parts / 2; half > 0; half /= 2)
 #pragma GCC unroll 4
-    for (int p = 0; p < half; ++p) part[p] = part[p] + part[p + half];
+      for (int p = 0; p < half; ++p) part[p] = part[p] + part[p + half];
+    sum = part[0];
+  }
   for (int64_t i = whole; i < n; ++i) {
     const Factors<V> f = term(i);
-    part[0] = add_product<false>(part[0], f.lead, f.other);
+    sum = add_product<false>(sum, f.lead, f.other);
   }
-  return part[0];
+  return sum;
 }
 
 }  // namespace qel

@@ -113,8 +113,12 @@ template <class T, bool a_is_packed>
 int32_t triangle_driver(GemmOpDesc<T>* op, const GemmMatDesc* a, const GemmMatDesc* b,
                         const GemmMatDesc* c, const int64_t* d, gemm_bufs* bufs,
                         const kernel_info<T>* info) {
-  return scale_and_multiply(op, *a, *b, *c, *d, a_is_packed ? bufs : nullptr, *info,
-                            [&](const T* beta) { info->scale_triangle(c, beta, d); });
+  GemmOpDesc<T> left = *op;
+  const int32_t status =
+      scale_and_multiply(&left, *a, *b, *c, *d, a_is_packed ? bufs : nullptr, *info,
+                         [&](const T* beta) { info->scale_triangle(c, beta, d); });
+  if (status) op->beta = left.beta;  // for the caller's slower path
+  return status;
 }
 
 }  // namespace qel

@@ -115,10 +115,10 @@ void initialize_kernel_info(const IntegerOpDesc* op, const IntegerMatDesc* a,
   switch (static_cast<Vnni>(info->blocking.kernel_flag)) {
     case Vnni::none:
       return choose(std::conditional_t<words, PairWords, PairBytes>{});
-    case Vnni::avx:
-      return choose(std::conditional_t<words, DotWords<Vnni::avx>, DotBytes<Vnni::avx>>{});
-    default:
+    case Vnni::avx512:
       return choose(std::conditional_t<words, DotWords<Vnni::avx512>, DotBytes<Vnni::avx512>>{});
+    default:
+      return choose(std::conditional_t<words, DotWords<Vnni::avx>, DotBytes<Vnni::avx>>{});
   }
 }
 

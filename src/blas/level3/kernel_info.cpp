@@ -134,6 +134,13 @@ void use_side(const GemmOpDesc<T>& op, const GemmMatDesc& a, bool strict, kernel
   }
 }
 
+// Codes that name no operation of this precision stand for GEMM.
+template <class T>
+Operation known(Operation op) {
+  const bool hermitian = op == Operation::hemm || op == Operation::herk || op == Operation::her2k;
+  return op > Operation::gemmt || (hermitian && !Complex<T>) ? Operation::gemm : op;
+}
+
 template <class T>
 const char* name_of(Operation op) {
 #define NAMES(routine) \
@@ -168,13 +175,14 @@ template <class T>
 void initialize_kernel_info(const GemmOpDesc<T>* op, const GemmMatDesc* a, const GemmMatDesc* b,
                             const GemmMatDesc*, const blk_info* given, kernel_info<T>* info) {
   const bool strict = core::is_strict();
+  const Operation operation = known<T>(op->op);
   blk_info blocking = *given;  // which may lie in *info
   blocking.validate(&blocking);
   const bool a_is_packed = blocking.mode == blk_info::packed_a;
   *info = {.packed_rows = packed_rows<T>,
            .packed_columns = packed_columns<T>,
            .four = 4,
-           .name = name_of<T>(op->op),
+           .name = name_of<T>(operation),
            .scale = scale_block<T>,
            .pack_a = pick_pack<T, 'A'>(a->flags),
            .pack_b = pick_pack<T, 'B'>(b->flags),
@@ -183,8 +191,8 @@ void initialize_kernel_info(const GemmOpDesc<T>* op, const GemmMatDesc* a, const
            .fallback = fallback<T>,
            .blocking = blocking};
 
-  const bool hermitian = Complex<T> && (op->op == Operation::herk || op->op == Operation::her2k);
-  switch (op->op) {
+  const bool hermitian = operation == Operation::herk || operation == Operation::her2k;
+  switch (operation) {
     case Operation::gemm:
       if constexpr (!Complex<T>)
         if (blocking.mode == blk_info::no_copy) {

@@ -6,7 +6,7 @@
 #include "blas/level3/narrow.hpp"
 #include "blas/level3/records.hpp"
 #include "kernel_api/gemm.hpp"
-#include "simd/transpose.hpp"
+#include "trans/copy.hpp"
 
 namespace qel {
 namespace {
@@ -82,6 +82,10 @@ void copy(int64_t rows, int64_t cols, const Change& change, const T* source, int
 template <class T, class Change>
 void copy_transposed(int64_t rows, int64_t cols, const Change& change, const T* source, int64_t ld,
                      T* out, int64_t ldd) {
+  if constexpr (sizeof(T) >= 4)
+    return trans::transpose(trans::Lines{size_t(rows), size_t(cols)}, change,
+                            trans::Strided<const T>{source, size_t(ld), 1},
+                            trans::Strided<T>{out, size_t(ldd), 1});
   using V = Row<T>;
   constexpr int64_t side = V::lanes;
   int64_t j = 0;

@@ -248,7 +248,7 @@ template <class T>
 void syrk_complex(const Update<T>& update) {
   constexpr int64_t most = 128;
   if (update.is_nothing()) return;
-  if (!update.is_product()) return update.scale();
+  if (is_zero(update.alpha)) return update.scale();
   const core::Work<T> work(most * most, 128, std::same_as<T, ComplexFloat> ? "CSYRK" : "ZSYRK");
   if (!work.data)
     return gemmt_unpacked(update.upper ? Uplo::upper : Uplo::lower, update.left(), update.right(),

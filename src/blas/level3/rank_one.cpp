@@ -20,16 +20,8 @@ template <Beta beta_is, class T>
 void update_column(int64_t m, T factor, const T* a, int64_t inca, bool conjugate, T beta, T* c) {
   using V = Vec<T>;
   const auto rows = [&]<class U>(int64_t i) {
-    U x;
-    if constexpr (lanes<U> == 1) {
-      x = a[i * inca];
-    } else if (inca == 1) {
-      x = load<U>(a + i);
-    } else {
-      T gathered[V::lanes];
-      for (int64_t r = 0; r < V::lanes; ++r) gathered[r] = a[(i + r) * inca];
-      x = load<U>(gathered);
-    }
+    const U x =
+        inca == 1 ? load<U>(a + i) : gathered<U>([=](int64_t r) { return a + (i + r) * inca; });
     const U old = beta_is == Beta::zero ? U{} : load<U>(c + i);
     store(c + i, updated<beta_is>(splat<U>(factor), conjugate ? conj(x) : x, splat<U>(beta), old));
   };

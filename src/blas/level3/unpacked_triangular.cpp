@@ -83,8 +83,7 @@ struct Triangular {
     }
   }
   // Both for few rows, with the columns of B in lanes: an element takes the same steps as alone.
-  // Sums are shorter than the first round of add_dot.
-  static constexpr int64_t few_rows = std::floating_point<T> ? 16 : 0;
+  static constexpr int64_t few_rows = 128;
   void solve_few_rows() const {
     using V = Vec<T>;
     const bool transposed = is_transposed(op);
@@ -92,27 +91,86 @@ struct Triangular {
       const int columns = std::min<int64_t>(V::lanes, n - j);
       V x[few_rows];
       load_columns(int(m), b + j * ldb, ldb, columns, x);
-      if (!is_one(alpha))
-        for (int64_t i = 0; i < m; ++i) x[i] = x[i] * splat<V>(alpha);
+      if (!is_one(alpha) || (Complex<T> && transposed))
+        for (int64_t i = 0; i < m; ++i) x[i] = scaled(x[i], splat<V>(alpha));
       each_index(m, upper() == transposed, [&](int64_t i) {
-        const auto [begin, end] = beside(i);
-        const T* const factors = a(i).at;
-        const auto less = [&](V sum, int64_t l) { return sum - x[l] * splat<V>(factors[l]); };
+        const Rows known = beside(i);
+        const Line<T> factors = column(i, known.begin);
+        V* const others = x + known.begin;
         V sum = x[i];
-        int64_t l = transposed ? begin : end;
-        if (std::same_as<T, double> && end - l >= 4) {
-          V part[4] = {sum};
-          for (; end - l >= 4; l += 4)
-#pragma GCC unroll 4
-            for (int q = 0; q < 4; ++q) part[q] = less(part[q], l + q);
-          sum = (part[0] + part[2]) + (part[1] + part[3]);
+        if (transposed) sum = less_dot(known.count(), sum, others, factors);
+        if (!unit()) sum = divided_lanes(sum, element(i, i));
+        x[i] = sum;
+        if (transposed) return;
+        const int64_t led = led_rows<T>(known.count(), 8);
+        for (int64_t r = 0; r < known.count(); ++r) {
+          const V factor = splat<V>(factors.at[r]);
+          others[r] = r < led ? add_product<true>(others[r], -sum, factor)
+                              : add_product<true>(others[r], factor, -sum);
         }
-        for (; l < end; ++l) sum = less(sum, l);
-        x[i] = sum = unit() ? sum : sum / splat<V>(factors[i]);
-        if (!transposed)
-          for (int64_t r = begin; r < end; ++r) x[r] = fnma(sum, splat<V>(factors[r]), x[r]);
       });
       store_columns(int(m), b + j * ldb, ldb, columns, x);
+    }
+  }
+  static Vec<T> divided_lanes(Vec<T> x, T by) {
+    if constexpr (std::same_as<T, ComplexFloat>) {  // as divided() does it, in double precision
+      using Wide = Vec<ComplexDouble>;
+      const double re = by.re, im = by.im;
+      const auto square = splat<Vec<double>>(rounded(re * re) + rounded(im * im));
+      const auto half = [&](Vec<T, 2> h) {
+        const Wide wide{widened(Vec<float, 4>{h.v}).v};
+        const Wide sum = multiply_parts(wide, splat<Wide>(ComplexDouble{re, re})) +
+                         multiply_parts(swap_parts(wide), splat<Wide>(ComplexDouble{im, -im}));
+        return narrowed(Vec<double>{sum.v} / square);
+      };
+      const auto low = half(half_of<0>(x)), high = half(half_of<1>(x));
+      return {(typename Vec<T>::Native)_mm256_set_m128((__m128)high.v, (__m128)low.v)};
+    } else if constexpr (Complex<T>) {
+      T each[Vec<T>::lanes];
+#pragma GCC unroll 4
+      for (int i = 0; i < Vec<T>::lanes; ++i) each[i] = divided(x[i], by);
+      return load<Vec<T>>(each);
+    } else {
+      return x / splat<Vec<T>>(by);
+    }
+  }
+  // add_dot<true> for all lanes.
+  static Vec<T> less_dot(int64_t n, Vec<T> sum, const Vec<T>* b, Line<T> a) {
+    using V = Vec<T>;
+    const auto term = [&](int64_t l) { return Factors<V>{-b[l], splat<V>(a[l])}; };
+    if constexpr (Complex<T>) {
+      constexpr int step = std::same_as<T, ComplexFloat> ? 8 : 4;
+      return sum_across<4, V>(n / step * step, n, term, sum);
+    } else {
+      constexpr bool wide = std::same_as<T, double>;
+      int64_t l = 0;
+      if (n >= 16) {
+        V part[16] = {sum};
+        for (; n - l >= 16; l += 16)
+#pragma GCC unroll 16
+          for (int p = 0; p < 16; ++p) part[p] = fnma(b[l + p], splat<V>(a[l + p]), part[p]);
+        // Accumulators first, then their lanes.
+        constexpr int lanes = V::lanes;
+#pragma GCC unroll 8
+        for (int p = 0; p < lanes; ++p) {
+          part[p] = part[p] + part[p + lanes];
+          if constexpr (wide) part[p] = part[p] + (part[p + 2 * lanes] + part[p + 3 * lanes]);
+        }
+#pragma GCC unroll 3
+        for (int half = lanes / 2; half > 0; half /= 2)
+#pragma GCC unroll 4
+          for (int p = 0; p < half; ++p) part[p] = part[p] + part[p + half];
+        sum = part[0];
+      }
+      if (wide && n - l >= 4) {
+        V part[4] = {sum};
+        for (; n - l >= 4; l += 4)
+#pragma GCC unroll 4
+          for (int p = 0; p < 4; ++p) part[p] = part[p] - b[l + p] * splat<V>(a[l + p]);
+        sum = (part[0] + part[2]) + (part[1] + part[3]);
+      }
+      for (; l < n; ++l) sum = sum - b[l] * splat<V>(a[l]);
+      return sum;
     }
   }
   void solve_right() const {
@@ -207,8 +265,8 @@ void trsm_unpacked(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n,
   const Triangular<T, FullTriangle<const T>> problem{
       op, diag, m, n, alpha, {a, left ? m : n, lda, uplo}, b, ldb};
   if (!left) return problem.solve_right();
-  if constexpr (!Complex<T>)
-    if (m <= problem.few_rows) return problem.solve_few_rows();
+  // One column alone would leave most lanes idle.
+  if (m <= (n > 1 ? problem.few_rows : Complex<T> ? 0 : 16)) return problem.solve_few_rows();
   is_transposed(op) ? problem.solve_left_transposed() : problem.solve_left();
 }
 

@@ -19,28 +19,30 @@ struct LineEngine {
   std::optional<Columns<C>> columns;
   std::optional<Chirp<C>> chirp;
 
-  int64_t row_work() const {  // in elements
-    return short_line ? 0 : row ? row->work() : columns ? columns->work() : chirp->work();
+  size_t row_bytes() const {  // of work memory, in whole cache lines
+    const int64_t n = short_line ? 0 : row ? row->work() : chirp ? chirp->work() : columns->work();
+    return (n * sizeof(C) + 63) / 64 * 64;
   }
 };
 
-// A few lines of `bytes` each, one after another.
+// A few lines of `bytes` each, one after another: as many as share a cache line where they come
+// from, unless they are very long, and more while that is little memory.
+template <class C>
 struct RowBuffer {
-  explicit RowBuffer(int64_t bytes)
+  explicit RowBuffer(size_t bytes)
       : pitch((bytes + 127) / 128 * 128 + 64),
-        rows(std::clamp<int64_t>((1 << 20) / pitch, 1, 16)) {}
-  int64_t pitch, rows;
-  int64_t size() const { return pitch * rows; }
+        rows(std::clamp<size_t>((1 << 20) / pitch, pitch < 1 << 22 ? 64 / sizeof(C) : 1, 16)) {}
+  size_t pitch, rows, size = pitch * rows;
 };
 
 // Transforms lines in place, one by one, in a buffer that holds them in turn.
-template <class In, class Out, class Transform>
-void by_rows(RowBuffer buffer, void* memory, int64_t lines, int64_t in_size, const In* in,
+template <class C, class In, class Out, class Transform>
+void by_rows(RowBuffer<C> buffer, void* memory, int64_t lines, int64_t in_size, const In* in,
              int64_t is, int64_t out_size, Out* out, int64_t os, Transform transform) {
   const trans::Strided<In> from{static_cast<In*>(memory), buffer.pitch / sizeof(In), 1};
   const trans::Strided<Out> to{static_cast<Out*>(memory), buffer.pitch / sizeof(Out), 1};
   for (int64_t l = 0; l < lines; l += buffer.rows) {
-    const size_t now = std::min(buffer.rows, lines - l);
+    const size_t now = std::min<size_t>(buffer.rows, lines - l);
     trans::transpose<In>({size_t(in_size), now}, trans::Keep{}, {in + l, size_t(is), 1}, from);
     for (size_t i = 0; i < now; ++i) transform(&from(i, 0), &to(i, 0));
     trans::transpose<Out>({now, size_t(out_size)}, trans::Keep{}, {to.at, to.ld, 1},

@@ -5,7 +5,9 @@
 namespace qel::dft {
 namespace {
 
-constexpr int64_t longest_columns = 4096;  // beyond, their tiles fill the second cache
+constexpr int64_t longest_columns = 2048;  // beyond, their tiles fill the second cache
+// One line alone wastes most of a vector, which costs more than a convolution from there on.
+constexpr int64_t longest_single_column = 40;
 
 // Lines that do not fill a vector, beside zeros. The work memory begins with the block of `run`,
 // which leaves it alone when rows are as short as here.
@@ -20,19 +22,24 @@ void few_columns(const Columns<C>& columns, Dir dir, int64_t lines, const C* in,
     store_partial(out + k * os, load<V>(work + k * V::lanes), lines);
 }
 
+// Apart from the short ones, which would notice the registers that this needs.
+template <class C>
+[[gnu::noinline]] void long_row(const LineEngine<C>& engine, Dir dir, const C* in, C* out,
+                                Real<C> scale, C* work) {
+  if (engine.row)
+    engine.row->run(dir, in, out, scale, work);
+  else if (engine.chirp)
+    engine.chirp->run(dir, in, out, scale, work);
+  else
+    few_columns(*engine.columns, dir, 1, in, 1, out, 1, scale, work);
+}
+
 }  // namespace
 
 template <class C>
 void Line<C>::row(Dir dir, const C* in, C* out, Real<C> scale, void* work) const {
-  C* const memory = static_cast<C*>(work);
-  if (engine->short_line)
-    engine->short_line->run(dir, in, out, scale);
-  else if (engine->row)
-    engine->row->run(dir, in, out, scale, memory);
-  else if (engine->columns)
-    few_columns(*engine->columns, dir, 1, in, 1, out, 1, scale, memory);
-  else
-    engine->chirp->run(dir, in, out, scale, memory);
+  if (engine->short_line) return engine->short_line->run(dir, in, out, scale);
+  long_row(*engine, dir, in, out, scale, static_cast<C*>(work));
 }
 
 template <class C>
@@ -47,10 +54,9 @@ void Line<C>::columns(Dir dir, int64_t lines, const C* in, int64_t is, C* out, i
       few_columns(*engine->columns, dir, lines - full, in + full, is, out + full, os, scale,
                   memory);
   } else {
-    const RowBuffer buffer(n * sizeof(C));
-    by_rows(buffer, work, lines, n, in, is, n, out, os, [&](const C* from, C* to) {
-      row(dir, from, to, scale, static_cast<char*>(work) + buffer.size());
-    });
+    const RowBuffer<C> buffer(n * sizeof(C));
+    by_rows(buffer, static_cast<char*>(work) + engine->row_bytes(), lines, n, in, is, n, out, os,
+            [&](const C* from, C* to) { row(dir, from, to, scale, work); });
   }
 }
 
@@ -61,23 +67,24 @@ Status Line<C>::make(int64_t length, Memory& memory) {
   if (!place) return no_memory;
   auto* const engine = new (place) LineEngine<C>;
   this->engine = engine;
-  if (const Radices radices = split<C>(n); !radices.count) {
-    if (const Status status = engine->chirp.emplace().make(n, memory)) return status;
-  } else {
+  const Radices radices = split<C>(n);
+  const int64_t n1 = Row<C>::rows(n);
+  Status status = ok;
+  if (radices.count) {
     const Roots<C> roots(n);
     if (!roots.usable()) return no_memory;
-    if (n <= longest_columns)
-      if (const Status status = engine->columns.emplace().make(radices, roots, memory))
-        return status;
-    if (ShortLine<C>::serves(n)) {
-      if (const Status status = engine->short_line.emplace().make(roots, memory)) return status;
-    } else if (const int64_t n1 = Row<C>::rows(n)) {
-      if (const Status status = engine->row.emplace().make(n1, roots, memory)) return status;
-    }
+    if (n <= longest_columns) status = engine->columns.emplace().make(radices, roots, memory);
+    if (status) return status;
+    if (ShortLine<C>::serves(n))
+      status = engine->short_line.emplace().make(roots, memory);
+    else if (n1)
+      status = engine->row.emplace().make(n1, roots, memory);
   }
-  const size_t row_bytes = engine->row_work() * sizeof(C);
-  work_bytes = engine->columns ? std::max(row_bytes, engine->columns->work() * sizeof(C))
-                               : row_bytes + RowBuffer(n * sizeof(C)).size();
+  if (!radices.count || (!n1 && n > longest_single_column))
+    status = engine->chirp.emplace().make(n, memory);
+  if (status) return status;
+  work_bytes = engine->columns ? std::max(engine->row_bytes(), engine->columns->work() * sizeof(C))
+                               : engine->row_bytes() + RowBuffer<C>(n * sizeof(C)).size;
   return ok;
 }
 

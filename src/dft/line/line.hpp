@@ -26,12 +26,12 @@ class Memory {
     std::swap(arena_, other.arena_), std::swap(last_, other.last_), std::swap(taken_, other.taken_);
     return *this;
   }
-  void* take(size_t bytes);                // aligned to 64, null when refused
-  size_t taken() const { return taken_; }  // what an arena needs for these blocks
+  void* take(size_t bytes);  // aligned to 64, null when refused
   template <class T>
   T* take(int64_t n) {
     return static_cast<T*>(take(n * sizeof(T)));
   }
+  size_t taken() const { return taken_; }  // what an arena needs for these blocks
 
  private:
   DftBumpState* arena_;

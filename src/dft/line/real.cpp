@@ -17,6 +17,11 @@ namespace {
 // Whole cache lines, so that what follows is aligned.
 int64_t padded(int64_t n) { return (n + 7) / 8 * 8; }
 
+template <class C>
+size_t row_bytes(const RealEngine<C>& engine, int64_t n) {
+  return engine.line.engine->row_bytes() + (n % 2 ? padded(n) * sizeof(C) : 0);
+}
+
 // ---- the spectrum of n reals, and that of the m = n / 2 complex values that they are read as ----
 
 // Elements k and m - k of both.
@@ -150,10 +155,9 @@ void RealLine<C>::forward_columns(int64_t lines, const Real<C>* in, int64_t is, 
   const int64_t pitch = Block<C>(engine->line.n).pitch;
   const C* const factors = engine->factors;
   if (!engine->line.engine->columns) {
-    const RowBuffer buffer((m + 1) * sizeof(C));
-    by_rows(buffer, work, lines, n, in, is, m + 1, out, os, [&](const Real<C>* from, C* to) {
-      forward_row(from, to, scale, static_cast<char*>(work) + buffer.size());
-    });
+    const RowBuffer<C> buffer((m + 1) * sizeof(C));
+    by_rows(buffer, static_cast<char*>(work) + row_bytes(*engine, n), lines, n, in, is, m + 1, out,
+            os, [&](const Real<C>* from, C* to) { forward_row(from, to, scale, work); });
   } else if (n % 2 == 0) {
     by_blocks(
         engine->line, Dir::forward, lines, scale, static_cast<C*>(work),
@@ -196,10 +200,9 @@ void RealLine<C>::backward_columns(int64_t lines, const C* in, int64_t is, Real<
   const int64_t pitch = Block<C>(engine->line.n).pitch;
   const C* const factors = engine->factors;
   if (!engine->line.engine->columns) {
-    const RowBuffer buffer((m + 1) * sizeof(C));
-    by_rows(buffer, work, lines, m + 1, in, is, n, out, os, [&](const C* from, Real<C>* to) {
-      backward_row(from, to, scale, static_cast<char*>(work) + buffer.size());
-    });
+    const RowBuffer<C> buffer((m + 1) * sizeof(C));
+    by_rows(buffer, static_cast<char*>(work) + row_bytes(*engine, n), lines, m + 1, in, is, n, out,
+            os, [&](const C* from, Real<C>* to) { backward_row(from, to, scale, work); });
   } else if (n % 2 == 0) {
     by_blocks(
         engine->line, Dir::backward, lines, scale, static_cast<C*>(work),
@@ -254,12 +257,10 @@ Status RealLine<C>::make(int64_t length, Memory& memory) {
     }
     engine->factors = factors;
   }
-  const LineEngine<C>& lines = *engine->line.engine;
-  const size_t row = (lines.row_work() + (even ? 0 : padded(n))) * sizeof(C);
-  const size_t columns = lines.columns
-                             ? engine->line.work_bytes + Block<C>(engine->line.n).size * sizeof(C)
-                             : row + RowBuffer((n / 2 + 1) * sizeof(C)).size();
-  work_bytes = std::max(row, columns);
+  work_bytes = engine->line.engine->columns
+                   ? std::max(row_bytes(*engine, n),
+                              engine->line.work_bytes + Block<C>(engine->line.n).size * sizeof(C))
+                   : row_bytes(*engine, n) + RowBuffer<C>((n / 2 + 1) * sizeof(C)).size;
   this->engine = engine;
   return ok;
 }

@@ -16,14 +16,18 @@ class ShortLine {
     return factors_ ? ok : no_memory;
   }
   void run(Dir dir, const C* in, C* out, Real<C> scale) const {
-    kernel_.run[(int)dir](in, out, factors_);
-    if (scale != 1) copy_rows(1, n_ / Vec<C>::lanes, out, 0, out, 0, scale);
+    if (scale == 1) return kernel_.run[(int)dir](in, out, factors_);
+    run_scaled(dir, in, out, scale);
   }
 
  private:
+  [[gnu::noinline]] void run_scaled(Dir dir, const C* in, C* out, Real<C> scale) const {
+    run(dir, in, out, 1);
+    copy_rows(1, n_ / Vec<C>::lanes, out, 0, out, 0, scale);
+  }
+
   struct Kernel {
-    int64_t rows,
-        lanes;  // of the matrix that the line is, and how many of its columns are taken at once
+    int64_t rows, lanes;  // of the matrix, and how many of its columns are taken at once
     void (*run[2])(const C* in, C* out, const C* factors);
   };
   template <class V, int R1, int R2>

@@ -4,7 +4,6 @@
 // [[gnu::flatten]]: left to itself, the compiler keeps some of the many small functions as calls.
 
 #include <algorithm>
-#include <array>
 #include <numeric>
 #include <utility>
 
@@ -133,43 +132,58 @@ void dft_of_prime(const In& in, const Out& out) {
   });
 }
 
-// Larger primes share a loop, which reads these: exp(2 pi i k / N), k = 0 .. N - 1.
+// Larger primes share a loop. With the indices as powers of a generator, which of the roots meets
+// which element depends on the sum of two exponents only: neighbouring frequencies read
+// neighbouring roots.
 constexpr int largest_unrolled_prime = 13, largest_prime = 89;
+template <class C>
+struct PrimeCircle {
+  int n;
+  int power[largest_prime / 2];  // of the generator, modulo n; the other half are their negatives
+  C root[largest_prime];         // exp(2 pi i power / n)
+};
 template <class C, int N>
-constexpr auto circle = [] {
-  std::array<C, N> roots{};
-  for (int k = 0; k < N; ++k)
-    roots[k] = {static_cast<Real<C>>(cosine(k, N)), static_cast<Real<C>>(sine(k, N))};
-  return roots;
+constexpr auto prime_circle = [] {
+  const auto order = [](int g) {
+    int k = 1;
+    for (int p = g; p != 1; p = p * g % N) ++k;
+    return k;
+  };
+  int g = 2;
+  while (order(g) != N - 1) ++g;
+  PrimeCircle<C> circle{N};
+  for (int i = 0, p = 1; i < N - 1; ++i, p = p * g % N) {
+    if (i < N / 2) circle.power[i] = p;
+    circle.root[i] = {static_cast<Real<C>>(cosine(p, N)), static_cast<Real<C>>(sine(p, N))};
+  }
+  return circle;
 }();
 
 template <class V, class C = typename V::Element>
-[[gnu::noinline]] void dft_of_large_prime(int N, const C* circle, const V* x, V* y) {
+[[gnu::noinline]] void dft_of_large_prime(const PrimeCircle<C>& circle, const V* x, V* y) {
   constexpr int together = 4;  // frequencies that share what they load
-  const int H = N / 2;
-  V sum[largest_prime / 2 + 1], difference[largest_prime / 2 + 1], total = x[0];
-  for (int j = 1; j <= H; ++j) {
-    sum[j] = x[j] + x[N - j], difference[j] = x[j] - x[N - j];
-    total += sum[j];
+  const int N = circle.n, H = N / 2;
+  V sum[largest_prime / 2], difference[largest_prime / 2], total = x[0];
+  for (int i = 0; i < H; ++i) {
+    const V a = x[circle.power[i]], b = x[N - circle.power[i]];
+    sum[i] = a + b, difference[i] = a - b;
+    total += sum[i];
   }
   y[0] = total;
-  for (int k0 = 1; k0 <= H; k0 += together) {
-    int at[together] = {};
+  for (int k0 = 0; k0 < H; k0 += together) {
+    const int k = std::min(k0, H - together);  // the last ones overlap
     V p[together], q[together] = {};
     for (V& start : p) start = x[0];
-    for (int j = 1; j <= H; ++j)
-#pragma GCC unroll 4
-      for (int i = 0; i < together; ++i) {
-        at[i] += k0 + i;
-        if (at[i] >= N) at[i] -= N;
-        const C root = circle[at[i]];
-        p[i] = fma(splat_parts<V>(root.re), sum[j], p[i]);
-        q[i] = fma(splat_parts<V>(root.im), difference[j], q[i]);
+    for (int i = 0; i < H; ++i)
+#pragma GCC unroll 8
+      for (int t = 0; t < together; ++t) {
+        const C& root = circle.root[k + i + t];
+        p[t] = fma(splat_parts<V>(root.re), sum[i], p[t]);
+        q[t] = fma(splat_parts<V>(root.im), difference[i], q[t]);
       }
-    for (int i = 0; i < together; ++i) {
-      const int k = std::min(k0 + i, H);
-      if (k < k0 + i) break;
-      y[k] = subtract_i(p[i], q[i]), y[N - k] = add_i(p[i], q[i]);
+    for (int t = 0; t < together; ++t) {
+      const int at = circle.power[k + t];
+      y[at] = subtract_i(p[t], q[t]), y[N - at] = add_i(p[t], q[t]);
     }
   }
 }
@@ -229,7 +243,7 @@ void dft(const In& in, const Out& out) {
     V x[N], y[N];
 #pragma GCC unroll 1
     for (int j = 0; j < N; ++j) x[j] = in(j);
-    dft_of_large_prime(N, circle<typename V::Element, N>.data(), x, y);
+    dft_of_large_prime(prime_circle<typename V::Element, N>, x, y);
 #pragma GCC unroll 1
     for (int k = 0; k < N; ++k) out(k, y[k]);
   }

@@ -52,7 +52,9 @@ constexpr int place(int k) {
 template <class C, int R, int group>
 class Legs {
   static constexpr int groups = (R + group - 1) / group;
-  static void hide(auto& x) { asm("" : "+r"(x)); }
+  static void hide(auto& x) {
+    if constexpr (R > 8) asm("" : "+r"(x));
+  }
   static C* moved(C* p, int64_t bytes) { return (C*)((char*)p + bytes); }
 
  public:

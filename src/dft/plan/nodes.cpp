@@ -69,30 +69,44 @@ int32_t transform_real(const void* in, void* out, const DftNode* node, void* blo
 template <class C>
 void fill(const Plan& plan, int k, DftDescriptor* d, DftNode* node) {
   const DftConfig& c = plan.config;
-  const Steps steps = steps_of(c, Dir::forward, c.dims[k]);
-  *node = {.length = c.dims[k].length,
-           .input_stride = steps.in,
-           .output_stride = steps.out,
-           .forward_scale = k ? 1 : c.forward_scale,
-           .backward_scale = k ? 1 : c.backward_scale,
-           .line = plan.lines.line[k],
-           .next = k + 1 < c.rank ? plan.nodes + k : nullptr,
-           .descriptor = d};
-  if (k == 0 && c.domain == DFT_REAL) {
-    node->real_line = plan.lines.real;
+  const Steps steps = steps_of(c, c.dims[k]);
+  const bool is_real = k == 0 && c.domain == DFT_REAL;
+  const bool parts = c.domain == DFT_COMPLEX && c.complex_storage == DFT_SEPARATE_PARTS;
+  *node = is_real ? DftNode{} : make_node(*static_cast<const Line<C>*>(plan.lines.line[k]));
+  node->length = c.dims[k].length;
+  node->input_stride = steps.in, node->output_stride = steps.out;
+  node->next = k + 1 < c.rank ? plan.nodes + k : nullptr;
+  node->descriptor = d;
+  if (k == 0) node->forward_scale = c.forward_scale, node->backward_scale = c.backward_scale;
+  if (parts) {
+    node->forward = transform_parts<C, Dir::forward>;
+    node->backward = transform_parts<C, Dir::backward>;
+  }
+  if (is_real) {
+    const RealLine<C>& line = *static_cast<const RealLine<C>*>(plan.lines.real);
+    node->real_line = &line;
     node->real_forward = transform_real<C, Dir::forward>;
     node->real_backward = transform_real<C, Dir::backward>;
-    node->work_bytes = static_cast<const RealLine<C>*>(node->real_line)->work_bytes;
-  } else {
-    const bool parts = c.domain == DFT_COMPLEX && c.complex_storage == DFT_SEPARATE_PARTS;
-    node->forward = parts ? transform_parts<C, Dir::forward> : transform<C, Dir::forward>;
-    node->backward = parts ? transform_parts<C, Dir::backward> : transform<C, Dir::backward>;
-    node->work_bytes = static_cast<const Line<C>*>(node->line)->work_bytes;
+    node->work_bytes = rounded(line.work_bytes) + rounded((line.n / 2 + 1) * sizeof(C));
   }
-  node->work_bytes = rounded(node->work_bytes) + rounded((node->length + 1) * sizeof(C));
 }
 
 }  // namespace
+
+template <class C>
+DftNode make_node(const Line<C>& line) {
+  return {.length = line.n,
+          .input_stride = 1,
+          .output_stride = 1,
+          .forward = transform<C, Dir::forward>,
+          .backward = transform<C, Dir::backward>,
+          .forward_scale = 1,
+          .backward_scale = 1,
+          .line = &line,
+          .work_bytes = rounded(line.work_bytes) + rounded(line.n * sizeof(C))};
+}
+template DftNode make_node(const Line<ComplexFloat>&);
+template DftNode make_node(const Line<ComplexDouble>&);
 
 void fill_nodes(const Plan& plan, DftDescriptor* d) {
   for (int k = 0; k < plan.config.rank; ++k) {

@@ -40,7 +40,7 @@ void copy_input(const Axis* axis, int depth, T* in, T* copy) {
 
 template <class C, class In, class Out>
 struct Call {
-  const Plan& plan;
+  const DftConfig& config;
   const Walk& walk;
   Dir dir;
   In in;
@@ -91,7 +91,7 @@ struct Call {
   }
 
   void work(Member me) const {
-    const DftConfig& c = plan.config;
+    const DftConfig& c = config;
     char* const mine = own + me.index * each;
     char* const middle = owns_middle() ? mine + walk.work : common + copy_bytes;
     const double scale = dir == Dir::forward ? c.forward_scale : c.backward_scale;
@@ -114,46 +114,54 @@ struct Call {
 };
 
 template <class C, class In, class Out>
-int32_t call(const Plan& plan, const Walk& walk, Dir dir, void* in, void* out) {
-  return Call<C, In, Out>{plan, walk, dir, static_cast<In>(in) + walk.in_offset,
+int32_t call(const DftConfig& c, const Walk& walk, Dir dir, void* in, void* out) {
+  return Call<C, In, Out>{c, walk, dir, static_cast<In>(in) + walk.in_offset,
                           static_cast<Out>(out) + walk.out_offset}
       .run();
 }
 
 template <class C>
-int32_t call(const Plan& plan, const Walk& walk, Dir dir, void* const* in, void* const* out) {
+int32_t call(const DftConfig& c, const Walk& walk, Dir dir, void* const* in, void* const* out) {
   using R = Real<C>;
-  const DftConfig& c = plan.config;
   if (is_separate(c)) {
     const auto side = [](void* const* arrays, int64_t offset) {
       return Separate<C>{static_cast<R*>(arrays[0]), static_cast<R*>(arrays[1])} + offset;
     };
-    return Call<C, Separate<C>, Separate<C>>{plan, walk, dir, side(in, walk.in_offset),
+    return Call<C, Separate<C>, Separate<C>>{c, walk, dir, side(in, walk.in_offset),
                                              side(out, walk.out_offset)}
         .run();
   }
-  if (!is_real(c)) return call<C, C*, C*>(plan, walk, dir, *in, *out);
-  if (walk.is_packed) return call<C, R*, R*>(plan, walk, dir, *in, *out);
-  if (dir == Dir::forward) return call<C, R*, C*>(plan, walk, dir, *in, *out);
-  return call<C, C*, R*>(plan, walk, dir, *in, *out);
+  if (!is_real(c)) return call<C, C*, C*>(c, walk, dir, *in, *out);
+  if (walk.is_packed) return call<C, R*, R*>(c, walk, dir, *in, *out);
+  if (dir == Dir::forward) return call<C, R*, C*>(c, walk, dir, *in, *out);
+  return call<C, C*, R*>(c, walk, dir, *in, *out);
 }
 
 template <class C>
 int32_t run(const Plan& plan, Dir dir, void* const* arrays) {
   const DftConfig& c = plan.config;
   const Walk& walk = plan.walk[dir == Dir::backward];
-  if (c.placement == DFT_IN_PLACE) return call<C>(plan, walk, dir, arrays, arrays);
+  if (c.placement == DFT_IN_PLACE) return call<C>(c, walk, dir, arrays, arrays);
   void* const* const out = arrays + (is_separate(c) ? 2 : 1);
-  if (*out && *out != *arrays) return call<C>(plan, walk, dir, arrays, out);
+  if (*out && *out != *arrays) return call<C>(c, walk, dir, arrays, out);
 
   // In place after all: the results begin where the input does.
   Walk own = make_walk<C>(c, plan.lines, dir, true, plan.threads);
-  if (is_separate(c)) return call<C>(plan, own, dir, arrays, arrays);
+  if (is_separate(c)) return call<C>(c, own, dir, arrays, arrays);
   const bool from_reals = is_real(c) && (dir == Dir::forward || own.is_packed);
   void* const begin =
       static_cast<char*>(*arrays) + own.in_offset * (from_reals ? sizeof(Real<C>) : sizeof(C));
   own.in_offset = own.out_offset = 0;
-  return call<C>(plan, own, dir, &begin, &begin);
+  return call<C>(c, own, dir, &begin, &begin);
+}
+
+template <class C>
+int32_t run_as(const Plan& plan, const DftConfig& c, Dir dir, bool in_place, void* in, void* out) {
+  const Walk walk = make_walk<C>(c, plan.lines, dir, in_place, 1);
+  const auto arrays = [&](void*& side) {
+    return is_separate(c) ? static_cast<void**>(side) : &side;
+  };
+  return call<C>(c, walk, dir, arrays(in), arrays(out));
 }
 
 // ---- plans ----
@@ -207,6 +215,13 @@ Status make_plan(const DftConfig& config, int32_t threads, Memory& memory, Plan*
 int32_t run(const Plan& plan, Dir dir, void* const* arrays) {
   return plan.config.precision == DFT_SINGLE ? run<ComplexFloat>(plan, dir, arrays)
                                              : run<ComplexDouble>(plan, dir, arrays);
+}
+
+int32_t run_as(const Plan& plan, const DftConfig& config, Dir dir, bool in_place, void* in,
+               void* out) {
+  return config.precision == DFT_SINGLE
+             ? run_as<ComplexFloat>(plan, config, dir, in_place, in, out)
+             : run_as<ComplexDouble>(plan, config, dir, in_place, in, out);
 }
 
 }  // namespace qel::dft

@@ -210,8 +210,9 @@ Status check(const DftConfig& c) {
   return needs_room && !is_padded(c) ? invalid : ok;
 }
 
-Steps steps_of(const DftConfig& c, Dir dir, const DftDimension& d) {
-  return Sides(c, dir, c.placement == DFT_IN_PLACE)(given(d));
+Steps steps_of(const DftConfig& c, const DftDimension& d) {
+  const Given g = given(d);
+  return {g.first, c.placement == DFT_IN_PLACE && !has_half_spectrum(c) ? g.first : g.second};
 }
 
 Walk lay_out(const DftConfig& c, const Lines& lines, Dir dir, bool in_place, int32_t threads) {

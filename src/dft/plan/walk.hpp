@@ -72,11 +72,11 @@ struct Plan {
 // Whether the settings fit together, and there is a way for them.
 Status check(const DftConfig& config);
 
-// What one direction reads and writes with.
+// The steps that count of those that are set.
 struct Steps {
   int64_t in, out;
 };
-Steps steps_of(const DftConfig& config, Dir dir, const DftDimension& dimension);
+Steps steps_of(const DftConfig& config, const DftDimension& dimension);
 
 // The way with the settings of a plan, but for another placement or number of threads.
 Walk lay_out(const DftConfig& config, const Lines& lines, Dir dir, bool in_place, int32_t threads);

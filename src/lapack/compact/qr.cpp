@@ -59,6 +59,7 @@ struct Reflector {
 
 template <bool native>
 struct RealForm {
+  static constexpr bool squares_diagonal = native;
   template <class V>
   static V add_square(V sum, V x) {
     return fma(x, x, sum);
@@ -108,6 +109,7 @@ struct ComplexForm {
 };
 
 struct NativeForm : ComplexForm {
+  static constexpr bool squares_diagonal = true;
   bool order_two;  // fuses another product in the factor, in single precision
 
   template <class E>
@@ -142,6 +144,7 @@ struct NativeForm : ComplexForm {
 };
 
 struct GenericForm : ComplexForm {
+  static constexpr bool squares_diagonal = false;
   bool sixteen;  // lanes: the norm adds its squares in another order
 
   template <class E>
@@ -189,7 +192,9 @@ Reflector<E> reflect(int64_t rows, View<E> column, const Form& form) {
     return sum;
   };
   Part<E> sum = squares(), scale = one<Part<E>>();
-  const Part<E> all = form.add_square(sum, column(0, 0));
+  Part<E> all = form.add_square(sum, column(0, 0));
+  // A large diagonal alone does no harm then, and scaled by it the others could vanish.
+  if (!Form::squares_diagonal) all = larger(sum, select(all < scale, all, scale));
   const bool extreme = is_extreme(all);
   if (extreme) [[unlikely]] {
     Part<E> largest{};

@@ -174,11 +174,20 @@ class ColumnTiles {
 
 // Calls work with all columns of B, in groups.
 template <class T, class Work>
-void for_column_groups(int64_t columns, T* b, int64_t ldb, Work work) {
+void for_column_groups(int64_t columns, T* b, int64_t ldb, const Work& work) {
   constexpr int width = Vec<Real<T>>::lanes, tiles = 2;
   for (; columns > width; columns -= tiles * width, b += tiles * width * ldb)
     work(ColumnTiles<T, width, tiles>(b, ldb, std::min<int64_t>(columns, tiles * width)));
   if (columns > 0) work(ColumnTiles<T, width, 1>(b, ldb, columns));
+}
+
+// The same where a single column has no code of its own.
+template <class T, class Work>
+void for_columns(int64_t columns, T* b, int64_t ldb, const Work& work) {
+  if (columns == 1)
+    work(ColumnTiles<T, 1, 1>(b, ldb, 1));
+  else
+    for_column_groups(columns, b, ldb, work);
 }
 
 }  // namespace qel::lapack

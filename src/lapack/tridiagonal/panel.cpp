@@ -190,7 +190,8 @@ struct Update2k {
   static void copy_rows(int64_t count, const T* a, V (&to)[forms][registers]) {
 #pragma GCC unroll 2
     for (int r = 0; r < registers; ++r) {
-      const V x = load_up_to<V>(a + r * V::lanes, count - r * V::lanes);
+      const int64_t first = r * V::lanes < count ? r * V::lanes : 0;
+      const V x = load_repeated<V>(a + first, count - first);
       if constexpr (!Complex<T>)
         to[0][r] = x;
       else if constexpr (std::same_as<T, ComplexFloat>)

@@ -138,7 +138,7 @@ void solve(int64_t itrans, int64_t n, int64_t columns, const T* dl, const T* d, 
                 : itrans == 1 || !Complex<T> ? Op::transpose
                                              : Op::conjugate_transpose;
   const int64_t few = Complex<T> ? columns % 4 : 0, many = columns - few;
-  for_column_groups(many, b, ldb, [=](const auto& group) {
+  for_columns(many, b, ldb, [=](const auto& group) {
     solve(op, n, dl, d, du, du2, ipiv, columns < 4 ? Division::always : Division::never, group);
   });
   if constexpr (Complex<T>)
@@ -183,7 +183,7 @@ int64_t factor_and_solve(int64_t n, int64_t columns, R* dl, R* d, R* du, R* b, i
     const int64_t most = std::min<int64_t>(std::size(steps), n - 1 - first);
     while (count < most && factor(first + count, n, dl, d, du, steps[count])) ++count;
     if (count > 0)
-      for_column_groups(columns, b, ldb, [&, first](const auto& group) {
+      for_columns(columns, b, ldb, [&, first](const auto& group) {
         eliminate(
             first, count, [&, first](int64_t i) { return steps[i - first - 1]; }, group);
       });
@@ -191,7 +191,7 @@ int64_t factor_and_solve(int64_t n, int64_t columns, R* dl, R* d, R* du, R* b, i
     if (count < most) return first + 1;
   }
   if (d[n - 1] == 0) return n;
-  for_column_groups(columns, b, ldb, [=](const auto& group) {
+  for_columns(columns, b, ldb, [=](const auto& group) {
     substitute<-1>(
         n - 1, n,
         [=](int64_t i) {

@@ -59,8 +59,8 @@ void solve(bool upper, int64_t n, int64_t columns, const Real<T>* d, const T* e,
   if (n < 1 || columns < 1) return;
   const int64_t rest = Complex<T> && !upper && columns > 3 && n > 1 ? columns % 4 : 0;
   const auto solve_some = [=](int64_t columns, T* b, Rounding rounding) {
-    for_column_groups(columns, b, ldb,
-                      [=](const auto& group) { solve(upper, n, d, e, rounding, group); });
+    for_columns(columns, b, ldb,
+                [=](const auto& group) { solve(upper, n, d, e, rounding, group); });
   };
   solve_some(columns - rest, b, columns < 4 && n > 1 ? Rounding::quotient : Rounding::fused);
   solve_some(rest, b + (columns - rest) * ldb, Rounding::scaled);

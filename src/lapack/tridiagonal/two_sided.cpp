@@ -144,25 +144,33 @@ void solve(int64_t n, const T* dl, const T* d, const T* du, bool below_first, co
     b.template sweep<-1>(
         first, count, last,
         [=](int64_t i) {
-          const bool complete = i == n - 1 || (below_first && i == middle);
-          return Pivot<T>{complete ? T{} : du[i], d[i]};
+          return Pivot<T>{du[i], d[i]};
         },
         [](const Pivot<T>& p, Row x, Row& last) {
           return last = times(minus_product<true>(x, last, spread<Row>(p.beside)),
                               spread<Row>(p.inverse));
         });
   };
+  // A row that has taken its terms already.
+  const auto scale = [&](int64_t i) {
+    b.get(i, last);
+    for (Row& row : last) row = times(row, spread<Row>(d[i]));
+    b.set(i, last);
+  };
   if (!below_first) subtract_above(0, middle);
-  for (Row& row : last) row = Row{};
-  substitute(n - 1, n - 1 - middle);
+  scale(n - 1);
   if (below_first) {
+    substitute(n - 2, n - 2 - middle);
     Row x[Group::count];
     b.get(middle, x);
     for (int t = 0; t < Group::count; ++t) x[t] = eliminate(x[t], spread<Row>(du[middle]), last[t]);
     b.set(middle, x);
     subtract_above(0, middle);
+    scale(middle);
+    substitute(middle - 1, middle);
+  } else {
+    substitute(n - 2, n - 1);
   }
-  substitute(middle, middle + 1);
   subtract_above(middle, n - middle - 1);
 }
 
@@ -212,7 +220,7 @@ void solve(Op op, int64_t n, int64_t columns, const T* dl, const T* d, const T* 
     else
       solve_some(few, b + many * ldb, n > 2 && n % 2 == 0);
   } else {
-    for_column_groups(columns, b, ldb, [=](const auto& group) {
+    for_columns(columns, b, ldb, [=](const auto& group) {
       if (Complex<T> && op == Op::conjugate_transpose)
         solve_transposed<Complex<T>>(n, dl, d, du, group);
       else

@@ -53,10 +53,10 @@ TYPED_TEST(Measures, are_right_for_all_sizes_and_increments) {
 
 TYPED_TEST(Measures, searches_find_the_first_nan_or_the_first_of_a_tie) {
   using T = TypeParam;
-  const int64_t n = 600;
   Random random;
   for (int64_t inc : {1, 2})
     for (int trial = 0; trial < 300; ++trial) {
+      const int64_t n = trial < 10 ? 20000 : 600;  // a long vector goes by longer blocks
       Vector<T> x(n, inc);
       for (int64_t i = 0; i < n; ++i) x[i] = T{1};
       const int64_t first = random.integer(0, n - 1), later = random.integer(first, n - 1);
@@ -72,6 +72,13 @@ TYPED_TEST(Measures, searches_find_the_first_nan_or_the_first_of_a_tie) {
     }
   const T unread = poison<T>();
   EXPECT_EQ(amax<T>(1, &unread, 1), 1);
+  for (int64_t n : {3, 16, 41}) {  // the last register
+    Vector<T> x(n, 1);
+    for (int64_t i = 0; i < n; ++i) x[i] = i < n - 1 ? T{1} : poison<T>();
+    std::feclearexcept(FE_ALL_EXCEPT);
+    EXPECT_EQ(amax<T>(n, x.data(), 1), n);
+    EXPECT_TRUE(std::fetestexcept(FE_INVALID)) << n;
+  }
 }
 
 TEST(Searches, know_infinities_and_measure_complex_elements_by_their_parts) {

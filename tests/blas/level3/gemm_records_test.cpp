@@ -116,6 +116,37 @@ TEST(GemmRecords, the_driver_multiplies_with_an_a_that_is_packed) {
   bufs.free(&bufs);
 }
 
+TEST(GemmRecords, codes_of_other_precisions_stand_for_gemm) {
+  const GemmMatDesc a = describe<double>(nullptr, 5, 5, 5);
+  const blk_info blocking = blocking_for<double>(0);
+  for (int code : {2, 4, 6, 10, 11, 12, 13, 14, 15}) {
+    const GemmOpDesc<double> op{.op = static_cast<Operation>(code)};
+    kernel_info<double> info;
+    initialize_kernel_info<double>(&op, &a, &a, nullptr, &blocking, &info);
+    EXPECT_STREQ(info.name, "DGEMM");
+    EXPECT_EQ(info.triangle_driver, nullptr);
+  }
+}
+
+// Callers compute several parts of C with one descriptor. Only without memory it says what is left.
+TEST(GemmRecords, a_triangle_leaves_the_descriptor_alone) {
+  const int64_t n = 9, diagonal = 0;
+  Random random;
+  Matrix<double> a(n, n, n, random), c(n, n, n, random);
+  const GemmMatDesc a_block = describe(a.data(), n, n, n), c_block = describe(c.data(), n, n, n);
+  GemmOpDesc<double> op{.alpha = 1, .beta = 2, .op = Operation::syrk};
+  const blk_info blocking = blocking_for<double>(0);
+  kernel_info<double> info;
+  initialize_kernel_info<double>(&op, &a_block, &a_block, nullptr, &blocking, &info);
+  const auto run = [&] {
+    return info.triangle_driver(&op, &a_block, &a_block, &c_block, &diagonal, nullptr, &info);
+  };
+  EXPECT_EQ(run(), 0);
+  EXPECT_EQ(op.beta, 2);
+  warnings_of(RefuseAllocation(1), [&] { EXPECT_EQ(run(), 2); });
+  EXPECT_EQ(op.beta, 1);
+}
+
 // How many sums the steps of whole groups of four go to in turn, for tiles of h by w elements.
 // These orders are promised; they are not derived here.
 struct Order {

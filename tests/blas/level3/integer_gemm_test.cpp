@@ -338,5 +338,23 @@ TEST(IntegerRounding, halves_go_away_from_zero) {
   for (const auto& [x, rounded] : cases) EXPECT_EQ(round_i32(x), rounded) << x;
 }
 
+// Another core library may know more forms of the instructions than this one.
+TEST(IntegerGemm, only_its_own_code_picks_the_wide_encoding) {
+  const IntegerMatDesc x{};
+  const auto multiply_of = [&](uint64_t form) {
+    const IntegerOpDesc op{};
+    uint32_t thread[22] = {};
+    blk_info blocking;
+    Words::map_thread(thread, &blocking);
+    blocking.kernel_flag = form;
+    IntegerKernelInfo info;
+    Words::build(&op, &x, &x, nullptr, &blocking, &info);
+    return info.multiply;
+  };
+  EXPECT_NE(multiply_of(1), multiply_of(2));
+  EXPECT_EQ(multiply_of(3), multiply_of(1));
+  EXPECT_EQ(multiply_of(~uint64_t{0}), multiply_of(1));
+}
+
 }  // namespace
 }  // namespace qel::test

@@ -176,6 +176,18 @@ TYPED_TEST(SymmetricOperations, only_scale_c_when_sums_are_empty) {
   });
 }
 
+// The last elements of a column round in their own way, whether or not a product follows.
+TEST(SymmetricOperations, scaling_does_not_depend_on_the_depth) {
+  const int64_t n = 13;
+  Random random;
+  const Array<ComplexFloat> c(n * n, random), zeros(n, ComplexFloat{});
+  const ComplexFloat alpha{1}, beta = random.value<ComplexFloat>();
+  Array<ComplexFloat> scaled = c, added = c;
+  call(qel_blas_avx2_csyrk_pst, 'U', 'N', n, 0, alpha, zeros.data(), n, beta, scaled.data(), n);
+  call(qel_blas_avx2_csyrk_pst, 'U', 'N', n, 1, alpha, zeros.data(), n, beta, added.data(), n);
+  EXPECT_TRUE(scaled == added);
+}
+
 // ---- orders of additions that are promised ----
 
 #define FOUR(p, T)                                                                          \

@@ -29,6 +29,29 @@ TYPED_TEST(UnpackedTriangular, solves) {
   });
 }
 
+// Several columns go side by side, one goes by itself.
+TYPED_TEST(UnpackedTriangular, solves_a_column_alike_among_others) {
+  using T = TypeParam;
+  Random random;
+  with_all_options([&](const Options& o) {
+    if (o.side == Side::right) return;
+    for (const int64_t order : {7, 20, 67, 128})
+      for (const T alpha : {T{1}, random.value<T>()}) {
+        const Matrix<T> a = triangle<T>(o, order, random);
+        Matrix<T> many(order, 5, order, random), each = many;
+        const auto solve = [&](int64_t columns, T* b) {
+          trsm_unpacked(o.side, o.uplo, o.op, o.diag, order, columns, alpha, a.data(), a.ld, b,
+                        order);
+        };
+        solve(5, many.data());
+        for (int64_t j = 0; j < 5; ++j) {
+          solve(1, &each(0, j));
+          for (int64_t i = 0; i < order; ++i) ASSERT_TRUE(same_bits(many(i, j), each(i, j)));
+        }
+      }
+  });
+}
+
 // Solves x * pivot = b in every line of a left solve.
 template <class T>
 T divide_by_pivot(T b, T pivot) {

@@ -17,17 +17,14 @@ Stage<C> find_stage_among(Dir dir, int64_t radix, std::integer_sequence<int, rad
   return found;
 }
 
-// Beyond the last primes a convolution is faster.
+// Beyond the last prime a convolution is faster.
 template <class C, Mode mode>
 Stage<C> find_stage(Dir dir, int64_t radix) {
-  using Radices =
+  return find_stage_among<C, mode>(
+      dir, radix,
       std::integer_sequence<int, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 19, 20,
-                            23, 25, 29, 31, 32, 37, 41, 43, 47, 53, 59, 61, 64>;
-  using More = std::integer_sequence<int, 67, 71, 73, 79, 83, 89>;
-  const auto found = find_stage_among<C, mode>(dir, radix, Radices{});
-  if constexpr (sizeof(C) == 16)
-    return found ? found : find_stage_among<C, mode>(dir, radix, More{});
-  return found;
+                            23, 25, 29, 31, 32, 37, 41, 43, 47, 53, 59, 61, 64, 67, 71, 73, 79, 83,
+                            89>{});
 }
 
 }  // namespace qel::dft

@@ -1,0 +1,134 @@
+// Products of a sparse matrix behind a handle with a dense matrix. How the threads share the rows
+// shows in no result of the first road, and in the second one as in products with a vector.
+
+#include "kernel_api/sparse_mm.hpp"
+
+#include "core/sparse.hpp"
+#include "core_api/sparse.hpp"
+
+using namespace qel;
+using namespace qel::sparse;
+
+#define DECLARE(w, Int, p, T)                                                 \
+  QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_csr_ng_n_mm_c_ker_##w##_avx2, \
+                      QEL_SPARSE_CSR_MM(T, Int))                              \
+  QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_csr_ng_n_mm_f_ker_##w##_avx2, \
+                      QEL_SPARSE_CSR_MM(T, Int))                              \
+  QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_bsr_ng_n_mm_rows_##w##_avx2,  \
+                      QEL_SPARSE_BSR_MM(T, Int))
+QEL_SPARSE_SDCZ(DECLARE)
+
+namespace {
+
+template <class T, class Int>
+struct Kernels;
+#define KERNELS(w, Int, p, T)                                                                 \
+  template <>                                                                                 \
+  struct Kernels<T, Int> {                                                                    \
+    static constexpr auto of_rows = kernel::qel_sparse_##p##_csr_ng_n_mm_c_ker_##w##_avx2,    \
+                          of_columns = kernel::qel_sparse_##p##_csr_ng_n_mm_f_ker_##w##_avx2; \
+    static constexpr auto of_blocks = kernel::qel_sparse_##p##_bsr_ng_n_mm_rows_##w##_avx2;   \
+    static constexpr auto with_vector = qel_sparse_##p##_mv_##w;                              \
+  };
+QEL_SPARSE_SDCZ(KERNELS)
+
+// C := alpha * op(A) * B + beta * C
+template <class T, class Int>
+struct Product : Kernels<T, Int> {
+  SparseOp operation;
+  const SparseMatrixDescriptor& matrix;
+  const SparseMatrixHandle<Int>& a;
+  T alpha;
+  bool by_columns;
+  const T* b;
+  Int columns, ldb;
+  T beta;
+  T* c;
+  Int ldc;
+
+  // Rows of op(A) as they are stored; null when they are not at hand.
+  const MatrixRecord<Int>* rows() const {
+    const MatrixRecord<Int>* m = a.by_rows(operation != SparseOp::none);
+    const bool whole = matrix.matrix_kind == SparseMatrixKind::general && m && m->contiguous() &&
+                       m->col_index.data && values_of(*m);
+    return whole ? m : nullptr;
+  }
+  const T* values_of(const MatrixRecord<Int>& m) const {
+    const bool conjugated = Complex<T> && operation == SparseOp::conjugate_transpose;
+    return static_cast<const T*>((conjugated ? m.conj_values : m.values).data);
+  }
+
+  void multiply(const MatrixRecord<Int>& m) const {
+    const Int base = m.index_base, *const begin = m.row_begin.data,
+              *const column = m.col_index.data;
+    const T* const values = values_of(m);
+    const Pieces<Int> pieces(begin, m.rows, (int64_t{begin[m.rows]} - base) * columns);
+    threads::run(pieces.count, [&](int64_t i) {
+      const Int first = pieces[i], last = pieces[i + 1];
+      if (a.format == SparseFormat::bsr)
+        this->of_blocks(first, last, m.rows, columns, m.block_size, m.col_major_blocks, begin,
+                        column, values, alpha, by_columns, b, ldb, beta, c, ldc, base);
+      else if (by_columns)
+        this->of_columns(first, last, columns, alpha, values, column, begin, begin + 1, b - base,
+                         ldb, c, ldc, beta, base);
+      else
+        this->of_rows(first, last, columns, alpha, values, column, begin, begin + 1, b, ldb, c, ldc,
+                      beta, base);
+    });
+  }
+
+  // Column by column, in work memory: C changes when all of them are there.
+  SparseStatus multiply_singly(int64_t length, int64_t depth) const {
+    const int64_t size = length * columns;
+    Array<T> result, x;
+    if (!result.make(size * sizeof(T)) || !(by_columns || x.make(depth * sizeof(T))))
+      return SparseStatus::no_memory;
+    const int64_t row = by_columns ? 1 : ldc, across = by_columns ? ldc : 1;
+    for (Int j = 0; j < columns; ++j) {
+      T* const y = result.data + j * length;
+      if (!is_zero(beta))
+        for (int64_t i = 0; i < length; ++i) y[i] = c[i * row + j * across];
+      if (!by_columns)
+        for (int64_t i = 0; i < depth; ++i) x.data[i] = b[i * ldb + j];
+      const SparseStatus status = this->with_vector(
+          operation, &matrix, &a, alpha, by_columns ? b + int64_t{j} * ldb : x.data, beta, y);
+      if (status != SparseStatus::success) return status;
+    }
+    for (Int j = 0; j < columns; ++j)
+      for (int64_t i = 0; i < length; ++i) c[i * row + j * across] = result.data[j * length + i];
+    return SparseStatus::success;
+  }
+};
+
+template <class T, class Int>
+SparseStatus multiply(SparseOp operation, const SparseMatrixDescriptor* descriptor,
+                      const SparseMatrixHandle<Int>* a, T alpha, MatrixLayout layout, const T* b,
+                      Int columns, Int ldb, T beta, T* c, Int ldc) {
+  using enum SparseFormat;
+  SparseMatrixDescriptor matrix;
+  const SparseStatus status = check<T>(operation, descriptor, a, {b, c}, {csr, csc, bsr}, matrix);
+  if (status != SparseStatus::success) return status;
+  const bool by_columns = layout == MatrixLayout::column_major;
+  if (!by_columns && layout != MatrixLayout::row_major) return SparseStatus::invalid_value;
+  const MatrixRecord<Int>& m = *a->matrix;
+  int64_t length = int64_t{m.rows} * m.block_size, depth = int64_t{m.cols} * m.block_size;
+  if ((operation != SparseOp::none) != (a->format == csc)) std::swap(length, depth);
+  if (columns < 1 || ldb < (by_columns ? depth : columns) || ldc < (by_columns ? length : columns))
+    return SparseStatus::invalid_value;
+  const Product<T, Int> product{{}, operation, matrix, *a,   alpha, by_columns,
+                                b,  columns,   ldb,    beta, c,     ldc};
+  if (const auto* rows = columns > 1 ? product.rows() : nullptr) {
+    product.multiply(*rows);
+    return SparseStatus::success;
+  }
+  return product.multiply_singly(length, depth);
+}
+
+}  // namespace
+
+#define PRODUCT(w, Int, p, T)                                                                  \
+  QEL_EXPORT SparseStatus qel_sparse_##p##_mm_##w(QEL_SPARSE_MM(T, Int)) {                     \
+    return multiply<T, Int>(operation, descriptor, a, alpha, layout, b, columns, ldb, beta, c, \
+                            ldc);                                                              \
+  }
+QEL_SPARSE_SDCZ(PRODUCT)

@@ -1,0 +1,183 @@
+// Sums of sparse matrices behind handles, and their symmetric products with a dense result.
+
+#include "core_api/sparse_products.hpp"
+
+#include "sparse/build.hpp"
+
+using namespace qel;
+using namespace qel::sparse;
+
+#define FOR_KERNELS(M, w, Int, p, T)                                                     \
+  M(add_sorted_ker, w, p, QEL_ADD_SORTED(T, Int))                                        \
+  M(add_unsorted_ker, w, p, QEL_ADD_UNSORTED(T, Int))                                    \
+  M(csr__g_n_syrkd_alf_c_ker, w, p, QEL_SYRKD_N(T, Int), T alpha, T beta, T* c, Int ldc) \
+  M(csr__g_n_syrkd_alf_f_ker, w, p, QEL_SYRKD_N(T, Int), T alpha, T beta, T* c, Int ldc) \
+  M(csr__g_t_syrkd_alf_c_ker, w, p, QEL_SYRKD_T(T, Int), T alpha, T beta, T* c, Int ldc) \
+  M(csr__g_t_syrkd_alf_f_ker, w, p, QEL_SYRKD_T(T, Int), T alpha, T beta, T* c, Int ldc) \
+  M(csr__g_n_syprd_c_ker, w, p, QEL_SYPRD(T, Int))                                       \
+  M(csr__g_n_syprd_f_ker, w, p, QEL_SYPRD(T, Int))
+#define DECLARE(name, w, p, ...) \
+  QEL_KERNEL_FUNCTION(void, qel_sparse_##p##_##name##_##w##_avx2, __VA_ARGS__)
+#define DECLARE_ALL(w, Int, p, T) FOR_KERNELS(DECLARE, w, Int, p, T)
+QEL_SPARSE_SDCZ(DECLARE_ALL)
+
+namespace {
+
+using enum SparseStatus;
+
+template <class T, class Int>
+struct Kernels;
+#define MEMBER(name, w, p, ...) \
+  static constexpr auto name = kernel::qel_sparse_##p##_##name##_##w##_avx2;
+#define MEMBERS(w, Int, p, T)         \
+  template <>                         \
+  struct Kernels<T, Int> {            \
+    FOR_KERNELS(MEMBER, w, Int, p, T) \
+  };
+QEL_SPARSE_SDCZ(MEMBERS)
+
+template <class T, class Int>
+SparseStatus add(SparseOp op, const SparseMatrixHandle<Int>* a, T alpha,
+                 const SparseMatrixHandle<Int>* b, SparseMatrixHandle<Int>** out) {
+  if (!a || !b || !out) return null_pointer;
+  if (!known(op)) return invalid_value;
+  if (a->format == SparseFormat::coo || a->format != b->format) return not_supported;
+  if (!a->matrix || !b->matrix) return internal_error;
+  if (a->value_type != value_type_of<T> || b->value_type != value_type_of<T>) return invalid_value;
+  if (a->matrix->block_size != b->matrix->block_size) return not_supported;
+  if (sizes(*a, op != SparseOp::none) != sizes(*b, false)) return invalid_value;
+  if (lacks_values(*a) || lacks_values(*b)) return not_supported;
+  const bool csc = a->format == SparseFormat::csc;
+  Operand<T, Int> left, right;
+  QEL_TRY(left.find(*a, (op != SparseOp::none) != csc, op == SparseOp::conjugate_transpose));
+  QEL_TRY(right.find(*b, csc, false));
+  const MatrixRecord<Int>&l = *left.record, &r = *right.record;
+  const int64_t area = int64_t{l.block_size} * l.block_size;
+  const Entries x = left.rows().rows(0, area), y = right.rows().rows(0, area);
+
+  MatrixRecord<Int> c;
+  c.rows = l.rows, c.cols = l.cols, c.block_size = l.block_size;
+  c.index_base = l.index_base & r.index_base;
+  c.col_major_blocks = l.col_major_blocks && r.col_major_blocks;
+  std::atomic<bool> sorted = true;
+  const auto ascends = [](const Row<T, Int>& row) {
+    return row.count < 2 || std::adjacent_find(row.column, row.column + row.count,
+                                               std::greater_equal<>()) == row.column + row.count;
+  };
+  using K = Kernels<T, Int>;
+  QEL_TRY((build<T, Int>(
+      SparseProductStage::whole, true, c, [&](auto& own) { return own.make(c.cols, c.cols); },
+      [&](auto& own, Int first, Int last, Int* size) {
+        for (Int i = first; i < last; ++i) {
+          const Row<T, Int> own_row = x[i], other = y[i];
+          if (!ascends(own_row) || !ascends(other)) sorted = false;
+          for (int64_t k = 0; k < own_row.count; ++k)
+            own.place.data[own_row.column[k] - l.index_base] = i;
+          int64_t count = std::max<int64_t>(own_row.count, 0);
+          for (int64_t k = 0; k < other.count; ++k)
+            count += own.place.data[other.column[k] - r.index_base] != i;
+          size[i + 1] = count;
+        }
+      },
+      [&](auto& own, Int first, Int last, const Result<T, Int>& to, bool, bool) {
+        for (Int i = first; i < last; ++i) {
+          const Row<T, Int> own_row = x[i], other = y[i];
+          const int64_t at = int64_t{to.start[i]} - to.base;
+          const auto call = [&](auto kernel, auto... marker) {
+            kernel(c.block_size, c.cols, l.index_base, r.index_base, c.index_base,
+                   l.col_major_blocks, r.col_major_blocks, c.col_major_blocks, &l.row_begin.data[i],
+                   &l.row_end.data[i], own_row.column, own_row.value, &r.row_begin.data[i],
+                   &r.row_end.data[i], other.column, other.value, to.column + at,
+                   to.value + at * area, alpha, marker...);
+          };
+          sorted ? call(K::add_sorted_ker) : call(K::add_unsorted_ker, own.passed.data);
+        }
+      })));
+  std::unique_ptr<MatrixRecord<Int>> made(new (std::nothrow) MatrixRecord<Int>(std::move(c)));
+  if (made) made->row_end = Array<Int>(made->row_begin.data + 1);
+  SparseMatrixHandle<Int>* handle;
+  QEL_TRY(publish(std::move(made), a->value_type, a->format, &handle));
+  *out = handle;
+  return success;
+}
+
+// The checks of both dense products.
+template <class T, class Int>
+SparseStatus check(SparseOp op, const SparseMatrixHandle<Int>* a, const void* c,
+                   MatrixLayout layout, Int ldc) {
+  if (!a || !c) return null_pointer;
+  if (!known(op) || !known(layout)) return invalid_value;
+  if (a->format != SparseFormat::csr) return not_supported;
+  if (!a->matrix) return internal_error;
+  if (a->value_type != value_type_of<T>) return invalid_value;
+  if (ldc < sizes(*a, op != SparseOp::none).first) return invalid_value;
+  return lacks_values(*a) ? not_supported : success;
+}
+
+#define MATRIX(a) a.base, a.value, a.column, a.start, a.end
+
+template <class T, class Int>
+SparseStatus syrkd(SparseOp op, const SparseMatrixHandle<Int>* a, T alpha, T beta, T* c,
+                   MatrixLayout layout, Int ldc) {
+  QEL_TRY(check<T>(op, a, c, layout, ldc));
+  using K = Kernels<T, Int>;
+  const bool by_columns = layout == MatrixLayout::column_major;
+  const Int n = sizes(*a, op != SparseOp::none).first;
+  Operand<T, Int> rows, turned;
+  QEL_TRY(rows.find(*a, false, op == SparseOp::transpose));
+  const Factor<T, Int> x = rows.rows();
+  if (op != SparseOp::none) {  // adds anywhere in C: on one thread
+    const auto call = [&](auto kernel) {
+      kernel(0, a->matrix->rows, n, MATRIX(x), alpha, beta, c, ldc);
+    };
+    by_columns ? call(K::csr__g_t_syrkd_alf_f_ker) : call(K::csr__g_t_syrkd_alf_c_ker);
+    return success;
+  }
+  QEL_TRY(turned.find(*a, true, true));
+  const Factor<T, Int> t = turned.rows();
+  return for_rows<Scratch<T, Int>>(
+      n, [&](auto& own) { return own.make(0, turned.record->rows); },
+      [&](auto& own, int64_t first, int64_t last) {
+        const auto call = [&](auto kernel) {
+          kernel(first, last, n, MATRIX(x), MATRIX(t), own.passed.data, alpha, beta, c, ldc);
+        };
+        by_columns ? call(K::csr__g_n_syrkd_alf_f_ker) : call(K::csr__g_n_syrkd_alf_c_ker);
+      });
+}
+
+template <class T, class Int>
+SparseStatus syprd(SparseOp op, const SparseMatrixHandle<Int>* a, const T* b, MatrixLayout layout_b,
+                   Int ldb, T alpha, T beta, T* c, MatrixLayout layout, Int ldc) {
+  if (!b) return null_pointer;
+  QEL_TRY(check<T>(op, a, c, layout, ldc));
+  const auto [n, k] = sizes(*a, op != SparseOp::none);
+  if (!known(layout_b) || ldb < k) return invalid_value;
+  if (layout_b != layout) return not_supported;
+  Operand<T, Int> rows;
+  QEL_TRY(rows.find(*a, op != SparseOp::none, op == SparseOp::conjugate_transpose));
+  const Factor<T, Int> x = rows.rows();
+  using K = Kernels<T, Int>;
+  return for_rows<Scratch<T, Int>>(
+      n, [&, k = k](auto& own) { return own.make(0, 0, 0, k); },
+      [&, n = n, k = k](auto& own, int64_t first, int64_t last) {
+        const auto call = [&](auto kernel) {
+          kernel(first, last, n, k, MATRIX(x), b, ldb, alpha, beta, c, ldc, own.value.data);
+        };
+        layout == MatrixLayout::column_major ? call(K::csr__g_n_syprd_f_ker)
+                                             : call(K::csr__g_n_syprd_c_ker);
+      });
+}
+
+}  // namespace
+
+#define PRODUCTS(w, Int, p, T)                                                   \
+  QEL_EXPORT SparseStatus qel_sparse_##p##_add_##w(QEL_SPARSE_ADD(T, Int)) {     \
+    return add(operation, a, alpha, b, out);                                     \
+  }                                                                              \
+  QEL_EXPORT SparseStatus qel_sparse_##p##_syrkd_##w(QEL_SPARSE_SYRKD(T, Int)) { \
+    return syrkd(operation, a, alpha, beta, c, layout, ldc);                     \
+  }                                                                              \
+  QEL_EXPORT SparseStatus qel_sparse_##p##_syprd_##w(QEL_SPARSE_SYPRD(T, Int)) { \
+    return syprd(operation, a, b, layout_b, ldb, alpha, beta, c, layout, ldc);   \
+  }
+QEL_SPARSE_SDCZ(PRODUCTS)

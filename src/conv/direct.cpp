@@ -1,0 +1,114 @@
+#include "conv/operands.hpp"
+
+namespace qel::conv {
+namespace {
+
+template <class T, class S>
+void put(const S* sums, int64_t n, T* z, int64_t step) {
+  for (int64_t i = 0; i < n; ++i) z[i * step] = convert<T>(sums[i]);
+}
+
+template <class S, class T>
+void one_dimension(const Row<S>& a, const Strided<T>& z) {
+  if constexpr (std::same_as<T, S>)
+    if (z.step[0] == 1) return line(a, z.n[0], z.at);
+  constexpr int64_t width = block_width<S>;
+  S sums[width];
+  for (int64_t k = 0; k < z.n[0]; k += width) {
+    const int64_t n = std::min(width, z.n[0] - k);
+    line<S>({a.u, a.v, a.n, a.m, a.p + k}, n, sums);
+    put(sums, n, z.at + k * z.step[0], z.step[0]);
+  }
+}
+
+// The planes of taps that meet something in the results at k, for dimensions 2 and up. Taps phase,
+// phase + q, ... of a row meet every q-th element.
+template <class S, class T>
+int64_t list_planes(const Problem<T>& a, const Tap<S>* u, const S* v, const Sizes& row,
+                    const Sizes& k, Plane<S>* planes) {
+  const int64_t n = a.u.n[0], m = a.v.n[0], q = a.q[0];
+  int64_t count = 0;
+  for (int64_t phase = 0, taps = 0; phase < std::min(q, n); ++phase) {
+    const int64_t e = a.p[0] + phase, f = (e % q + q) % q, some = (n - phase + q - 1) / q;
+    planes[count++] = {
+        {u + taps, v + f * (m / q) + std::min(f, m % q), some, m / q + (f < m % q), (e - f) / q},
+        a.u.n[1],
+        a.v.n[1],
+        a.p[1],
+        a.q[1],
+        n,
+        row[1]};
+    taps += some;
+  }
+  int64_t step = n * a.u.n[1];
+  for (int d = 2; d < max_dims; step *= a.u.n[d++]) {
+    const int64_t s = a.p[d] + a.q[d] * k[d], from = std::max<int64_t>(0, -s),
+                  to = std::min(a.u.n[d], a.v.n[d] - s), old = count;
+    count = (to - from) * old;
+    for (int64_t j = to - 1; j >= from; --j)
+      for (int64_t i = old - 1; i >= 0; --i) {
+        Plane<S>& plane = planes[(j - from) * old + i] = planes[i];
+        plane.u += j * step, plane.v += (s + j) * row[d];
+      }
+  }
+  return count;
+}
+
+template <class S, class T>
+void write_plane(const Strided<T>& z, const Sizes& outer, const Plane<S>* planes, int64_t count) {
+  Sizes k;
+  std::copy_n(outer, max_dims, k);
+  for (k[1] = 0; k[1] < z.n[1]; k[1] += block_rows)
+    for (k[0] = 0; k[0] < z.n[0]; k[0] += block_width<S>) {
+      alignas(32) Block<S> sums = {};
+      const int64_t width = std::min<int64_t>(block_width<S>, z.n[0] - k[0]),
+                    rows = std::min<int64_t>(block_rows, z.n[1] - k[1]);
+      for (int64_t i = 0; i < count; ++i)
+        add_plane(sums, planes[i], k[1], rows, k[0], k[0] + width);
+      T* to = z[k];
+      for (int64_t r = 0; r < rows; ++r) put(sums[r], width, to + r * z.step[1], z.step[0]);
+    }
+}
+
+}  // namespace
+
+template <class S, class T>
+int32_t direct(Problem<T> a) {
+  const bool copied = !std::same_as<T, S> || a.v.step[0] != 1 || a.q[0] != 1;
+  if (copied) a.crop();
+  const int64_t taps = a.u.count(), elements = copied ? a.v.count() : 0;
+  if (std::max(taps, elements) >> 44) return no_memory;
+  const bool one = a.dims == 1 && a.q[0] == 1;
+  const int64_t most = one ? 0 : std::min(a.q[0], a.u.n[0]) * (taps / a.u.n[0] / a.u.n[1]);
+  const core::Work<Tap<S>> u(taps, 128);
+  const core::Work<S> copy(elements, 128);
+  const core::Work<Plane<S>> planes(most, 128);
+  if (!u.data || (elements && !copy.data) || (most && !planes.data)) return no_memory;
+
+  pack(u.data, a.u, a.q[0]);
+  const S* v = copied ? copy.data : reinterpret_cast<const S*>(a.v.at);
+  Sizes row;
+  std::copy_n(a.v.step, max_dims, row);
+  if (copied) {
+    pack(copy.data, a.v, a.q[0]);
+    for (int64_t d = 0, dense = 1; d < max_dims; dense *= a.v.n[d++]) row[d] = dense;
+  }
+  if (one) {
+    one_dimension<S>({u.data, v, a.u.n[0], a.v.n[0], a.p[0]}, a.z);
+    return ok;
+  }
+  Sizes outer;
+  std::copy_n(a.z.n, max_dims, outer);
+  outer[1] = 1;
+  each_row(outer, [&](const Sizes& k) {
+    write_plane(a.z, k, planes.data, list_planes<S>(a, u.data, v, row, k, planes.data));
+  });
+  return ok;
+}
+
+#define DIRECT(p, T) template int32_t direct<T>(Problem<T>);
+QEL_FOR_SDCZ(DIRECT)
+template int32_t direct<double>(Problem<float>);
+template int32_t direct<ComplexDouble>(Problem<ComplexFloat>);
+
+}  // namespace qel::conv

@@ -1,0 +1,118 @@
+#pragma once
+
+// Arrays of the caller, and the one form of every task:
+// z[k] = sum of u[j] * v[p + q * k + j] over the j for which both exist, in each dimension.
+
+#include <algorithm>
+
+#include "conv/sums.hpp"
+#include "core_api/memory.hpp"
+
+namespace qel::conv {
+
+constexpr int max_dims = 7;
+using Sizes = int64_t[max_dims];
+
+enum Status : int32_t { ok = 0, no_memory = -2001, failed = -2800 };
+
+template <class S, class T>
+S convert(T x) {
+  if constexpr (std::same_as<S, T>) {
+    return x;
+  } else if constexpr (requires { S().turned; }) {
+    using R = decltype(S().u.re);
+    return {{R(x.re), R(x.im)}, {R(-x.im), R(x.re)}};
+  } else if constexpr (Complex<T>) {
+    return {Real<S>(x.re), Real<S>(x.im)};
+  } else {
+    return S(x);
+  }
+}
+
+template <class T>
+struct Strided {
+  T* at;  // element 0
+  Sizes n, step;
+  Strided(T* data, int dims, const int32_t* shape, const int32_t* stride) : at(data) {
+    int64_t dense = 1;
+    for (int d = 0; d < max_dims; ++d) {
+      n[d] = d < dims ? shape[d] : 1;
+      step[d] = d >= dims ? 0 : stride ? stride[d] : dense;
+      if (!stride) dense *= n[d];
+      if (step[d] < 0) at += (1 - n[d]) * step[d];
+    }
+  }
+  // A repeated element can stand for more than memory holds: then 2^44.
+  int64_t count() const {
+    constexpr int64_t limit = int64_t{1} << 44;
+    int64_t c = 1;
+    for (const int64_t m : n) c = c > limit / m ? limit : c * m;
+    return c;
+  }
+  void reverse() {
+    for (int d = 0; d < max_dims; ++d) at += (n[d] - 1) * step[d], step[d] = -step[d];
+  }
+  T* operator[](const Sizes& k) const {
+    T* p = at;
+    for (int d = 0; d < max_dims; ++d) p += k[d] * step[d];
+    return p;
+  }
+};
+
+// visit(k) for the first element of every row along dimension 0
+template <class Visit>
+void each_row(const Sizes& n, const Visit& visit) {
+  Sizes k{};
+  for (int d = 0; d < max_dims;) {
+    visit(k);
+    for (d = 1; d < max_dims && ++k[d] == n[d]; ++d) k[d] = 0;
+  }
+}
+
+// Rows along dimension 0 one after another; in each of them every q-th element together.
+template <class S, class T>
+void pack(S* to, const Strided<T>& a, int64_t q) {
+  each_row(a.n, [&](const Sizes& k) {
+    const T* from = a[k];
+    for (int64_t phase = 0; phase < std::min(q, a.n[0]); ++phase)
+      for (int64_t i = phase; i < a.n[0]; i += q) *to++ = convert<S>(from[i * a.step[0]]);
+  });
+}
+
+template <class T>
+struct Problem {
+  Strided<const T> u, v;
+  Strided<T> z;
+  int dims;
+  Sizes p, q;
+
+  Problem(bool correlation, int dims, const Strided<const T>& x, const Strided<const T>& y,
+          const Strided<T>& z, const int32_t* start, const int32_t* decimation)
+      : u(x), v(y), z(z), dims(dims) {
+    if (!correlation) {
+      if (u.count() > v.count()) std::swap(u, v);
+      u.reverse();
+    }
+    for (int d = 0; d < max_dims; ++d) {
+      p[d] = d < dims ? start[d] - (correlation ? 0 : u.n[d] - 1) : 0;
+      q[d] = d < dims ? decimation[d] : 1;
+    }
+  }
+  // Leaves out of v what no result uses.
+  void crop() {
+    for (int d = 0; d < max_dims; ++d) {
+      const int64_t from = std::max<int64_t>(0, p[d]);
+      v.n[d] = std::min(v.n[d], p[d] + q[d] * (z.n[d] - 1) + u.n[d]) - from;
+      v.at += from * v.step[d];
+      p[d] -= from;
+    }
+  }
+};
+
+// T as the data are, S as it is computed.
+template <class S, class T>
+int32_t direct(Problem<T>);
+template <class S, class T>
+int32_t through_fft(const Problem<T>&);
+
+}  // namespace qel::conv

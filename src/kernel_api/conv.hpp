@@ -1,0 +1,53 @@
+#pragma once
+
+// Convolution and correlation in one to seven dimensions. A task fixes all but the data. Arrays
+// have one entry per dimension, the fastest first; without strides, data are dense. A pointer names
+// the lowest element in memory: with a negative stride, element 0 is at the far end.
+
+#include "kernel_api/function.hpp"
+
+struct ConvTask {
+  int64_t reserved0;
+  int32_t status;  // of the last edit or execution; a failed task can only be deleted
+  int32_t reserved1;
+  int64_t reserved2;
+  int32_t kind;  // 1 convolution, else correlation
+  int32_t opaque_arg;
+  int32_t mode;  // 1 direct sums, 2 Fourier transforms, else what is faster
+  int32_t opaque_option;
+  const int32_t *start, *decimation;           // first result and step; null: all of them
+  int32_t domain;                              // 2 complex, else real
+  int32_t data_precision, internal_precision;  // 1 single, else double
+  int32_t dims;
+  const int32_t *x_shape, *y_shape, *z_shape, *x_stride;
+  void* reserved3[2];
+  const void* x_data;
+  void* reserved4[2];
+  int32_t start_copy[7], decimation_copy[7], x_shape_copy[7], y_shape_copy[7], z_shape_copy[7],
+      x_stride_copy[7];
+  int32_t reserved5[14];
+  int32_t checked;
+  void* extension;  // of the caller, from qel_serv_malloc
+  int32_t (*extension_free)(ConvTask*, void* extension);
+  int32_t (*extension_copy)(ConvTask* copy, void** extension);
+};
+static_assert(sizeof(ConvTask) == 400);
+
+QEL_KERNEL_FUNCTION(int32_t, qel_conv_avx2_newtaskx, ConvTask** task, int32_t kind, int32_t opaque,
+                    int32_t mode, int32_t domain, int32_t precision, int32_t dims,
+                    const int32_t* x_shape, const int32_t* y_shape, const int32_t* z_shape,
+                    const void* x, const int32_t* x_stride)
+QEL_KERNEL_FUNCTION(int32_t, qel_conv_avx2_newtask, ConvTask** task, int32_t kind, int32_t opaque,
+                    int32_t mode, int32_t domain, int32_t precision, int32_t dims,
+                    const int32_t* x_shape, const int32_t* y_shape, const int32_t* z_shape)
+// 3 mode, 4 opaque option, 5 start, 6 decimation, 9 internal precision
+QEL_KERNEL_FUNCTION(int32_t, qel_conv_avx2_edittask, ConvTask* task, int32_t identifier,
+                    const int32_t* value)
+QEL_KERNEL_FUNCTION(int32_t, qel_conv_avx2_copytask, ConvTask** copy, const ConvTask* task)
+QEL_KERNEL_FUNCTION(int32_t, qel_conv_avx2_deletetask, ConvTask** task)
+QEL_KERNEL_FUNCTION(int32_t, qel_conv_avx2_exec, ConvTask* task, const void* x,
+                    const int32_t* x_stride, const void* y, const int32_t* y_stride, void* z,
+                    const int32_t* z_stride)
+// With the x that the task was made with.
+QEL_KERNEL_FUNCTION(int32_t, qel_conv_avx2_execx, ConvTask* task, const void* y,
+                    const int32_t* y_stride, void* z, const int32_t* z_stride)

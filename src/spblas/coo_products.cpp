@@ -1,0 +1,178 @@
+// Products of coordinate matrices with one vector and with dense matrices.
+
+#include "spblas/entries.hpp"
+#include "trans/copy.hpp"
+
+namespace qel::spblas {
+namespace {
+
+constexpr Mirror mirror_of(Variant v) {
+  return v.shape == Shape::symmetric       ? Mirror::same
+         : v.shape == Shape::hermitian     ? Mirror::conjugate
+         : v.shape == Shape::antisymmetric ? Mirror::minus
+                                           : Mirror::none;
+}
+constexpr bool has_identity(Variant v) { return v.unit && v.shape != Shape::antisymmetric; }
+
+// Adds the entries of any kind of matrix to the columns of one panel.
+template <Order how, bool mirrored, int count, class T, class Int, class X, class Y>
+inline void add_matrix(Variant v, const Coo<T, Int>& a, T alpha, X x, Y y) {
+  const auto add = [&](auto use) {
+    add_entries<how, mirrored, count>(a, use, mirror_of(v), is_conjugated(v.op), alpha, x, y);
+  };
+  if constexpr (mirrored) {
+    add(OneTriangle{v.upper, v.unit || v.shape == Shape::antisymmetric});
+  } else if constexpr (how.element_first) {
+    add(OneTriangle{v.upper, true});
+  } else {
+    if (v.shape == Shape::general) return add(Everything{});
+    if constexpr (!how.factor_leads[0]) {
+      if (v.shape == Shape::diagonal) return add(DiagonalOnly{});
+      add(OneTriangle{v.upper, v.unit});
+    }
+  }
+}
+
+template <Order how, bool mirrored, class T, class Int>
+[[gnu::noinline]] void multiply(Variant v, const Coo<T, Int>& a, const Int* m, T alpha, const T* x,
+                                T* y) {
+  add_matrix<how, mirrored, 1>(v, a, alpha, SeparateColumns<const T>{x - v.base, 0},
+                               SeparateColumns<T>{y - v.base, 0});
+  if (has_identity(v)) add_identity<T>(*m, alpha, x, y);
+}
+
+// Blocks of entries stay in the caches for all columns.
+constexpr int64_t block = 2048;
+
+template <bool by_columns, Order how, bool mirrored, class T, class Int>
+[[gnu::noinline]] void multiply_columns(Variant v, int64_t first, int64_t last, const Int* m,
+                                        const Int* k, T alpha, const Coo<T, Int>& a, const T* b,
+                                        int64_t ldb, T* c, int64_t ldc, T beta) {
+  if (last < first) return;
+  const int64_t rows = v.shape == Shape::triangular ? *k : *m;
+  if (by_columns)
+    scale(rows, last - first + 1, beta, c + (first - 1) * ldc, ldc);
+  else
+    scale(last - first + 1, rows, beta, c + (first - 1), ldc);
+  const int64_t skip = v.base * (by_columns ? 1 : ldb), skip_c = v.base * (by_columns ? 1 : ldc);
+  for_panels<by_columns, 4, block>({0, a.count}, {first - 1, last}, b - skip, ldb, c - skip_c, ldc,
+                                   [&]<int count>(Range some, auto x, auto y) {
+                                     const Coo<T, Int> part{
+                                         a.value + some.begin, a.row + some.begin,
+                                         a.column + some.begin, some.end - some.begin};
+                                     add_matrix<how, mirrored, count>(v, part, alpha, x, y);
+                                   });
+  if (!has_identity(v)) return;
+  if (by_columns)
+    for (int64_t j = first - 1; j < last; ++j) add_identity(*m, alpha, b + j * ldb, c + j * ldc);
+  else
+    for (int64_t i = 0; i < *m; ++i)
+      add_identity(last - first + 1, alpha, b + i * ldb + first - 1, c + i * ldc + first - 1);
+}
+
+// sums += alpha * A * B by rows, where B comes by columns; `work` takes it by rows and hands the
+// sums back by columns.
+template <class T, class Int>
+[[gnu::noinline]] void multiply_in_work(int64_t first, int64_t last, int64_t m, int64_t k, T alpha,
+                                        const Coo<T, Int>& a, const T* b, int64_t ldb, T* work,
+                                        T* sums) {
+  if (last < 1) return;
+  const auto transpose = [](int64_t lines, int64_t length, const T* from, int64_t ld, T* to,
+                            int64_t ld_to) {
+    if (lines > 0 && length > 0)
+      trans::copy<T>(Op::transpose, {size_t(lines), size_t(length)}, T{1}, {from, size_t(ld), 1},
+                     {to, size_t(ld_to), 1});
+  };
+  constexpr Variant v = variant("1ng__c");
+  constexpr Order how = order<T, Int>(v, false);
+  transpose(last, k, b, ldb, work, last);
+  // In `c` alpha leads the values, but for the last of an odd number, which leads it.
+  const int64_t pairs =
+      std::same_as<T, ComplexFloat> ? std::max<int64_t>(a.count, 0) & ~1 : a.count;
+  for_panels<false, 4, block>({0, a.count}, {first - 1, last}, work - last, last, sums - last, last,
+                              [&]<int count>(Range some, auto x, auto y) {
+                                const auto add = [&](const Coo<T, Int>& part, T by) {
+                                  add_entries<how, false, count>(part, Everything{}, Mirror::none,
+                                                                 false, by, x, y);
+                                };
+                                const int64_t i = some.begin, end = std::min(some.end, pairs);
+                                add({a.value + i, a.row + i, a.column + i, end - i}, alpha);
+                                if (end < some.end)
+                                  add({&alpha, a.row + end, a.column + end, 1}, a.value[end]);
+                              });
+  transpose(std::max(m, k), last, sums, last, work, std::max(m, k));
+}
+
+}  // namespace
+}  // namespace qel::spblas
+
+#define QEL_MIRRORED(v) (qel::spblas::mirror_of(v) != qel::spblas::Mirror::none)
+#define MVOUT_RANGE(name, build, Int, p, T)                                                        \
+  QEL_EXPORT void build##p##coo##name##__mvout_par(QEL_COO_MVOUT_PAR(T, Int)) {                    \
+    constexpr auto v = qel::spblas::variant(#name);                                                \
+    (void)nnz;                                                                                     \
+    qel::spblas::multiply<qel::spblas::order<T, Int>(v, true), QEL_MIRRORED(v), T, Int>(           \
+        v,                                                                                         \
+        {val + *first - 1, rowind + *first - 1, colind + *first - 1, int64_t{*last} - *first + 1}, \
+        m, *alpha, x, y);                                                                          \
+  }
+#define MVOUT_ALL(name, build, Int, p, T)                                       \
+  QEL_EXPORT void build##p##coo##name##__mvout_par(QEL_COO_MVOUT_PAR(T, Int)) { \
+    constexpr auto v = qel::spblas::variant(#name);                             \
+    (void)first, (void)last;                                                    \
+    qel::spblas::multiply<qel::spblas::order<T, Int>(v, true), false, T, Int>(  \
+        v, {val, rowind, colind, *nnz}, m, *alpha, x, y);                       \
+  }
+#define MVOUT_SEQ(name, build, Int, p, T)                                                         \
+  QEL_EXPORT void build##p##coo##name##__mvout_seq(QEL_COO_MVOUT_SEQ(T, Int)) {                   \
+    constexpr auto v = qel::spblas::variant(#name);                                               \
+    if (v.unit) return qel::spblas::add_identity<T>(*m, *alpha, x, y);                            \
+    qel::spblas::multiply<qel::spblas::Order{}, false, T, Int>(v, {val, rowind, colind, *nnz}, m, \
+                                                               *alpha, x, y);                     \
+  }
+#define MMOUT(name, build, Int, p, T)                                                              \
+  QEL_EXPORT void build##p##coo##name##__mmout_par(QEL_COO_MMOUT_PAR(T, Int)) {                    \
+    constexpr auto v = qel::spblas::variant(#name);                                                \
+    constexpr bool none = v.shape == qel::spblas::Shape::diagonal && v.unit;                       \
+    qel::spblas::multiply_columns<v.by_columns, qel::spblas::order<T, Int>(v, false),              \
+                                  QEL_MIRRORED(v), T, Int>(v, *first, *last, m, k, *alpha,         \
+                                                           {val, rowind, colind, none ? 0 : *nnz}, \
+                                                           b, *ldb, c, *ldc, *beta);               \
+  }
+#define MMOUT_WORK(name, build, Int, p, T)                                                   \
+  QEL_EXPORT void build##p##coo##name##__mmout_par(QEL_COO_MMOUT_WORK_PAR(T, Int)) {         \
+    qel::spblas::multiply_in_work<T, Int>(*first, *last, *m, *k, *alpha,                     \
+                                          {val, rowind, colind, *nnz}, b, *ldb, work, sums); \
+  }
+#define ALL(...)                                            \
+  MVOUT_ALL(0ng__c, __VA_ARGS__)                            \
+  MVOUT_RANGE(1ng__f, __VA_ARGS__)                          \
+  QEL_SPBLAS_TRIANGLES(MVOUT_ALL, nt, __VA_ARGS__)          \
+  QEL_SPBLAS_TRIANGLES(MVOUT_RANGE, ns, __VA_ARGS__)        \
+  QEL_SPBLAS_STRICT_TRIANGLES(MVOUT_RANGE, na, __VA_ARGS__) \
+  QEL_SPBLAS_BASES(MVOUT_SEQ, nd_n, __VA_ARGS__)            \
+  QEL_SPBLAS_BASES(MVOUT_SEQ, nd_u, __VA_ARGS__)            \
+  QEL_SPBLAS_BASES(MMOUT, ng__, __VA_ARGS__)                \
+  QEL_SPBLAS_TRIANGLES(MMOUT, nt, __VA_ARGS__)              \
+  QEL_SPBLAS_TRIANGLES(MMOUT, ns, __VA_ARGS__)              \
+  QEL_SPBLAS_STRICT_TRIANGLES(MMOUT, na, __VA_ARGS__)       \
+  QEL_SPBLAS_BASES(MMOUT, nd_n, __VA_ARGS__)                \
+  QEL_SPBLAS_BASES(MMOUT, nd_u, __VA_ARGS__)                \
+  MMOUT_WORK(1ng__c, __VA_ARGS__)
+#define COMPLEX(...)                                        \
+  MVOUT_ALL(0sg__c, __VA_ARGS__)                            \
+  MVOUT_RANGE(1sg__f, __VA_ARGS__)                          \
+  QEL_SPBLAS_TRIANGLES(MVOUT_ALL, st, __VA_ARGS__)          \
+  QEL_SPBLAS_TRIANGLES(MVOUT_RANGE, ss, __VA_ARGS__)        \
+  QEL_SPBLAS_TRIANGLES(MVOUT_RANGE, nh, __VA_ARGS__)        \
+  QEL_SPBLAS_STRICT_TRIANGLES(MVOUT_RANGE, sa, __VA_ARGS__) \
+  QEL_SPBLAS_BASES(MVOUT_SEQ, sd_n, __VA_ARGS__)            \
+  QEL_SPBLAS_BASES(MMOUT, sg__, __VA_ARGS__)                \
+  QEL_SPBLAS_TRIANGLES(MMOUT, st, __VA_ARGS__)              \
+  QEL_SPBLAS_TRIANGLES(MMOUT, ss, __VA_ARGS__)              \
+  QEL_SPBLAS_TRIANGLES(MMOUT, nh, __VA_ARGS__)              \
+  QEL_SPBLAS_STRICT_TRIANGLES(MMOUT, sa, __VA_ARGS__)       \
+  QEL_SPBLAS_BASES(MMOUT, sd_n, __VA_ARGS__)
+QEL_SPBLAS_SD(ALL)
+QEL_SPBLAS_CZ(ALL)
+QEL_SPBLAS_CZ(COMPLEX)

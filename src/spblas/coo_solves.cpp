@@ -1,0 +1,259 @@
+// Triangular solves with a coordinate matrix, in place, and division by its diagonal.
+
+#include "core_api/memory.hpp"
+#include "spblas/entries.hpp"
+
+namespace qel::spblas {
+namespace {
+
+// Divides by one value. Complex quotients are x * conj(d) / |d|^2 in double precision: `c` divides,
+// `z` multiplies by an inverse, with d scaled by a power of two so that its squares stay in range.
+template <class T>
+struct Divisor {
+  T value;
+  template <class V>
+  V operator()(V x) const {
+    return x / splat<V>(value);
+  }
+};
+template <Complex T>
+struct Divisor<T> {
+  double re, im, square, inverse, scale = 1;
+  Divisor(T value) : re(value.re), im(value.im) {
+    if constexpr (std::same_as<T, ComplexDouble>) {
+      constexpr int64_t exponent = 0x7ff0000000000000, least = 0x0010000000000000;
+      const int64_t size = __builtin_bit_cast(int64_t, std::max(std::abs(re), std::abs(im)));
+      scale = __builtin_bit_cast(double, std::max(0x7fc0000000000000 - (size & exponent), least));
+      re *= scale, im *= scale;
+    }
+    square = rounded(re * re) + rounded(im * im);
+    inverse = 1 / square;
+  }
+  template <int N>
+  Vec<ComplexDouble, N> operator()(Vec<ComplexDouble, N> x) const {
+    using V = Vec<ComplexDouble, N>;
+    const V plus = splat<V>(ComplexDouble{re, re}), turned = splat<V>(ComplexDouble{im, -im});
+    const V product{x.v * plus.v + swap_parts(x).v * turned.v};
+    if constexpr (std::same_as<T, ComplexFloat>) return {product.v / square};
+    return {product.v * inverse * scale};
+  }
+  Vec<ComplexFloat, 2> operator()(Vec<ComplexFloat, 2> x) const {
+    const Vec<double, 4> wide = widened(Vec<float, 4>{x.v});
+    return {narrowed(Vec<double, 4>{(*this)(Vec<ComplexDouble, 2>{wide.v}).v}).v};
+  }
+  Vec<ComplexFloat, 4> operator()(Vec<ComplexFloat, 4> x) const {
+    using Half = Vec<ComplexFloat, 2>;
+    const Half low{(Half::Native)_mm256_castps256_ps128((__m256)x.v)};
+    const Half high{(Half::Native)_mm256_extractf128_ps((__m256)x.v, 1)};
+    return {(Vec<ComplexFloat, 4>::Native)_mm256_set_m128((*this)(high).v, (*this)(low).v)};
+  }
+};
+
+struct Triangle {
+  int64_t m;
+  int base;
+  bool upper, unit, conjugated;
+};
+
+// A row's entries beside the diagonal, to be taken one after the other: in storage order for a
+// lower triangle, from the last to the first for an upper one.
+template <class T, class Int>
+struct SortedRow {
+  const T* value;
+  const Int* column;
+  int64_t count, i, step;
+  T diagonal;
+  int64_t next() { return std::exchange(i, i + step); }
+};
+
+// The triangle as rows, with the last diagonal entry of each.
+template <class T, class Int>
+struct SortedRows {
+  core::Work<T> value, diagonal;
+  core::Work<Int> column, start;
+  bool upper;
+  SortedRows(const Triangle& t, const Coo<T, Int>& a)
+      : value(a.count, 128),
+        diagonal(t.m, 128),
+        column(a.count, 128),
+        start(t.m + 1, 128),
+        upper(t.upper) {
+    if (!*this) return;
+    std::fill_n(diagonal.data, t.m, T{});
+    const OneTriangle beside{upper, true};
+    sort_into_groups(
+        t.m, 0, start.data,
+        [&](const auto& take) {
+          for (int64_t i = 0; i < a.count; ++i) {
+            const Int r = a.row[i], c = a.column[i];
+            if (beside(r)(c))
+              take(r - t.base, i);
+            else if (r == c)
+              diagonal.data[r - t.base] = a.value[i];
+          }
+        },
+        [&](int64_t to, int64_t i) { value.data[to] = a.value[i], column.data[to] = a.column[i]; });
+  }
+  explicit operator bool() const {
+    return value.data && diagonal.data && column.data && start.data;
+  }
+  SortedRow<T, Int> operator[](int64_t r) const {
+    const int64_t from = start.data[r], to = start.data[r + 1];
+    return {value.data,     column.data,     to - from, upper ? to - 1 : from,
+            upper ? -1 : 1, diagonal.data[r]};
+  }
+};
+
+// The same without memory: each row looks for its entries among all of them.
+template <class T, class Int>
+struct ScatteredRow {
+  const T* value;
+  const Int* column;
+  int64_t count, i, step;
+  T diagonal;
+  const Int* row;
+  Int own;
+  OneTriangle beside;
+  int64_t next() {
+    while (row[i] != own || !beside(own)(column[i])) i += step;
+    return std::exchange(i, i + step);
+  }
+};
+template <class T, class Int>
+struct ScatteredRows {
+  Triangle t;
+  Coo<T, Int> a;
+  ScatteredRow<T, Int> operator[](int64_t r) const {
+    const Int own = r + t.base;
+    const OneTriangle beside{t.upper, true};
+    ScatteredRow<T, Int> found{
+        a.value, a.column, 0, t.upper ? a.count - 1 : 0, t.upper ? -1 : 1, T{}, a.row, own, beside};
+    for (int64_t i = 0; i < a.count; ++i) {
+      if (a.row[i] != own) continue;
+      found.count += beside(own)(a.column[i]);
+      if (a.column[i] == own) found.diagonal = a.value[i];
+    }
+    return found;
+  }
+};
+
+// x(r) := (x(r) - sum) / diagonal. Whole groups of four entries go to four sums in turn.
+template <int count, class Rows, class X>
+[[gnu::noinline, gnu::flatten]] void solve_rows(const Triangle& t, const Rows& rows, X x) {
+  using Part = typename X::Part;
+  using V = Held<Part>;
+  for (int64_t k = 0; k < t.m; ++k) {
+    const int64_t r = t.upper ? t.m - 1 - k : k;
+    auto row = rows[r];
+    V sums[4][count] = {};
+    const auto add = [&]<bool fused>(V* sum) {
+      const int64_t i = row.next();
+      const V stored = everywhere<Part>(row.value + i),
+              value = t.conjugated ? conj(stored) : stored;
+#pragma GCC unroll 4
+      for (int p = 0; p < count; ++p)
+        sum[p] = add_product<fused>(sum[p], held<Part>(x.at(row.column[i], p)), value);
+    };
+    int64_t left = row.count;
+    for (; left >= 4; left -= 4)
+#pragma GCC unroll 4
+      for (int g = 0; g < 4; ++g) add.template operator()<true>(sums[g]);
+#pragma GCC unroll 4
+    for (int p = 0; p < count; ++p)
+      sums[0][p] = ((sums[0][p] + sums[1][p]) + sums[2][p]) + sums[3][p];
+    for (; left > 0; --left) add.template operator()<false>(sums[0]);
+    const Divisor divided{t.conjugated ? conj(row.diagonal) : row.diagonal};
+#pragma GCC unroll 4
+    for (int p = 0; p < count; ++p) {
+      auto* const target = x.at(r + t.base, p);
+      const V rest = held<Part>(target) - sums[0][p];
+      put<Part>(target, t.unit ? rest : divided(rest));
+    }
+  }
+}
+
+// Calls work.operator()<count>(x) for panels of the columns.
+template <bool by_columns, class T, class Work>
+inline void for_columns(int64_t first, int64_t last, T* b, int64_t ldb, const Work& work) {
+  for_panels<by_columns, 4>(
+      {0, 1}, {first - 1, last}, b, ldb, b, ldb,
+      [&]<int count>(Range, auto, auto x) { work.template operator()<count>(x); });
+}
+
+template <bool by_columns, class T, class Int>
+[[gnu::noinline]] void solve_columns(const Triangle& t, const Coo<T, Int>& a, int64_t first,
+                                     int64_t last, T* b, int64_t ldb) {
+  if (t.m < 1 || last < first) return;
+  b -= t.base * (by_columns ? 1 : ldb);
+  const SortedRows<T, Int> sorted(t, a);
+  for_columns<by_columns>(first, last, b, ldb, [&]<int count>(auto x) {
+    if (sorted)
+      solve_rows<count>(t, sorted, x);
+    else
+      solve_rows<count>(t, ScatteredRows<T, Int>{t, a}, x);
+  });
+}
+
+// Every diagonal entry divides in its turn.
+template <bool by_columns, class T, class Int>
+[[gnu::noinline]] void divide_columns(int base, bool conjugated, const Coo<T, Int>& a,
+                                      int64_t first, int64_t last, T* b, int64_t ldb) {
+  b -= base * (by_columns ? 1 : ldb);
+  for_columns<by_columns>(first, last, b, ldb, [&]<int count>(auto x) {
+    using Part = typename decltype(x)::Part;
+    for (int64_t i = 0; i < a.count; ++i) {
+      if (a.row[i] != a.column[i]) continue;
+      const Divisor divided{conjugated ? conj(a.value[i]) : a.value[i]};
+#pragma GCC unroll 4
+      for (int p = 0; p < count; ++p)
+        put<Part>(x.at(a.row[i], p), divided(held<Part>(x.at(a.row[i], p))));
+    }
+  });
+}
+
+constexpr Triangle triangle(Variant v, int64_t m) {
+  return {m, v.base, v.upper, v.unit, is_conjugated(v.op)};
+}
+
+}  // namespace
+}  // namespace qel::spblas
+
+#define SVOUT(name, build, Int, p, T)                                                  \
+  QEL_EXPORT void build##p##coo##name##__svout_seq(QEL_COO_SVOUT_SEQ(T, Int)) {        \
+    constexpr auto v = qel::spblas::variant(#name);                                    \
+    qel::spblas::solve_columns<true, T, Int>(qel::spblas::triangle(v, *m),             \
+                                             {val, rowind, colind, *nnz}, 1, 1, x, 0); \
+  }
+#define SMOUT(name, build, Int, p, T)                                                       \
+  QEL_EXPORT void build##p##coo##name##__smout_par(QEL_COO_SMOUT_PAR(T, Int)) {             \
+    constexpr auto v = qel::spblas::variant(#name);                                         \
+    qel::spblas::solve_columns<v.by_columns, T, Int>(                                       \
+        qel::spblas::triangle(v, *m), {val, rowind, colind, *nnz}, *first, *last, b, *ldb); \
+  }
+#define SVOUT_DIAGONAL(name, build, Int, p, T)                                          \
+  QEL_EXPORT void build##p##coo##name##__svout_seq(QEL_COO_SVOUT_SEQ(T, Int)) {         \
+    constexpr auto v = qel::spblas::variant(#name);                                     \
+    (void)m;                                                                            \
+    qel::spblas::divide_columns<true, T, Int>(v.base, qel::is_conjugated(v.op),         \
+                                              {val, rowind, colind, *nnz}, 1, 1, x, 0); \
+  }
+#define SMOUT_DIAGONAL(name, build, Int, p, T)                                                  \
+  QEL_EXPORT void build##p##coo##name##__smout_par(QEL_COO_SMOUT_PAR(T, Int)) {                 \
+    constexpr auto v = qel::spblas::variant(#name);                                             \
+    (void)m;                                                                                    \
+    qel::spblas::divide_columns<v.by_columns, T, Int>(                                          \
+        v.base, qel::is_conjugated(v.op), {val, rowind, colind, *nnz}, *first, *last, b, *ldb); \
+  }
+#define ALL(...)                                      \
+  QEL_SPBLAS_TRIANGLES(SVOUT, nt, __VA_ARGS__)        \
+  QEL_SPBLAS_TRIANGLES(SMOUT, nt, __VA_ARGS__)        \
+  QEL_SPBLAS_TRIANGLES(SMOUT, st, __VA_ARGS__)        \
+  QEL_SPBLAS_BASES(SVOUT_DIAGONAL, nd_n, __VA_ARGS__) \
+  QEL_SPBLAS_BASES(SMOUT_DIAGONAL, nd_n, __VA_ARGS__)
+#define COMPLEX(...)                                  \
+  QEL_SPBLAS_TRIANGLES(SVOUT, st, __VA_ARGS__)        \
+  QEL_SPBLAS_BASES(SVOUT_DIAGONAL, sd_n, __VA_ARGS__) \
+  QEL_SPBLAS_BASES(SMOUT_DIAGONAL, sd_n, __VA_ARGS__)
+QEL_SPBLAS_SD(ALL)
+QEL_SPBLAS_CZ(ALL)
+QEL_SPBLAS_CZ(COMPLEX)

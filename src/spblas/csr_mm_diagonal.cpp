@@ -1,0 +1,58 @@
+// C := beta * C + alpha * op(D) * B for a diagonal matrix in compressed rows: what lies beside the
+// diagonal does not count.
+
+#include "core_api/blas.hpp"
+#include "spblas/mirrored.hpp"
+
+namespace qel::spblas {
+namespace {
+
+template <bool by_columns, class T, class Int>
+[[gnu::noinline]] void multiply_diagonal(Variant v, Int m, Int n, T alpha, const Csr<T, Int>& a,
+                                         const T* b, int64_t ldb, T* c, int64_t ldc, T beta) {
+  const int block = diagonal_block<T, Int>(by_columns, v.base);
+  b -= v.base * (by_columns ? 1 : ldb);
+  for_panels<by_columns, by_columns ? 4 : 8>(
+      {0, m}, {0, n}, b, ldb, c, ldc, [&]<int count>(Range rows, auto x, auto y) {
+        add_diagonal<count>(rows, a, v.base, block, is_conjugated(v.op), alpha, x, y, beta);
+      });
+}
+
+// The core library adds the columns, or the rows, one by one.
+template <bool by_columns, class T, class Int, class Axpy>
+[[gnu::noinline]] void add_unit_diagonal(Int m, Int n, const T* alpha, const T* b, int64_t ldb,
+                                         T* c, int64_t ldc, T beta, const Axpy& axpy) {
+  const Int one = 1, length = by_columns ? m : n, vectors = by_columns ? n : m;
+  for (int64_t j = 0; j < vectors; ++j) {
+    scale_result(length, beta, c + j * ldc);
+    axpy(&length, alpha, b + j * ldb, &one, c + j * ldc, &one);
+  }
+}
+
+}  // namespace
+}  // namespace qel::spblas
+
+#define MULTIPLY(name, build, Int, p, T)                                        \
+  QEL_EXPORT void build##p##csr##name##__mmout_seq(QEL_CSR_MMOUT_SEQ(T, Int)) { \
+    constexpr auto v = qel::spblas::variant(#name);                             \
+    qel::spblas::multiply_diagonal<v.by_columns, T, Int>(                       \
+        v, *m, *n, *alpha, {val, indx, pntrb, pntre}, b, *ldb, c, *ldc, *beta); \
+  }
+#define STORED(...) QEL_SPBLAS_LAYOUTS(MULTIPLY, nd_n, __VA_ARGS__)
+#define CONJUGATED(...) QEL_SPBLAS_LAYOUTS(MULTIPLY, cd_n, __VA_ARGS__)
+QEL_SPBLAS_SD(STORED)
+QEL_SPBLAS_CZ(STORED)
+QEL_SPBLAS_CZ(CONJUGATED)
+
+#define ADD_MULTIPLE(name, build, Int, p, T, axpy)                                              \
+  QEL_EXPORT void build##p##csr##name##__mmout_seq(                                             \
+      const Int* m, const Int* n, const Int*, const T* alpha, const T*, const Int*, const Int*, \
+      const Int*, const T* b, const Int* ldb, T* c, const Int* ldc, const T* beta) {            \
+    qel::spblas::add_unit_diagonal<qel::spblas::variant(#name).by_columns, T, Int>(             \
+        *m, *n, alpha, b, *ldb, c, *ldc, *beta, qel::core::axpy);                               \
+  }
+#define UNIT(p, T)                                                                            \
+  QEL_SPBLAS_LAYOUTS(ADD_MULTIPLE, nd_u, qel_spblas_avx2_, int64_t, p, T, qel_blas_##p##axpy) \
+  QEL_SPBLAS_LAYOUTS(ADD_MULTIPLE, nd_u, qel_spblas_lp64_avx2_, int32_t, p, T,                \
+                     qel_blas_lp64_##p##axpy)
+QEL_FOR_SDCZ(UNIT)

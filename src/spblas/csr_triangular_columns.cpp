@@ -1,0 +1,44 @@
+// C := inverse of op(A) * C for a triangle or the diagonal of a matrix in compressed rows.
+
+#include "spblas/solves.hpp"
+
+namespace qel::spblas {
+namespace {
+
+template <bool by_columns, bool conjugated, class T, class Int>
+[[gnu::noinline]] void solve_columns(Variant v, Int first, Int last, Int m, const T* alpha,
+                                     const Csr<T, Int>& a, T* c, int64_t ldc, int64_t shift) {
+  const TriangleRule t{m, by_columns ? 1 - shift : shift, v.upper, v.unit, conjugated};
+  c -= t.base * (by_columns ? 1 : ldc);
+  constexpr Columns columns = by_columns ? Columns::separate : Columns::adjacent;
+  constexpr SumPlan order = upper_sum<T, Int>(columns, by_columns);
+  const Fours led = fours(sizeof(Int) == 8, by_columns, v.upper, v.unit, conjugated, true);
+  for_panels<by_columns, by_columns || Complex<T> ? 4 : 8>(
+      {0, m}, {int64_t{first} - 1, last}, c, ldc, c, ldc, [&]<int count>(Range some, auto, auto x) {
+        if (v.shape == Shape::diagonal)
+          solve_diagonal<count>(some, a, t, *alpha, x);
+        else if (is_transposed(v.op))
+          solve_by_columns<count>(some, a, t, led, x);
+        else
+          solve_by_rows<order, columns, conjugated, count>(some, a, t, x);
+      });
+}
+
+}  // namespace
+}  // namespace qel::spblas
+
+#define SOLVE(name, build, Int, p, T)                                             \
+  QEL_EXPORT void build##p##csr##name##__smout_par(QEL_CSR_SMOUT_PAR(T, Int)) {   \
+    constexpr auto v = qel::spblas::variant(#name);                               \
+    qel::spblas::solve_columns<v.by_columns, qel::is_conjugated(v.op), T, Int>(   \
+        v, *first, *last, *m, alpha, {val, indx, pntrb, pntre}, c, *ldc, *shift); \
+  }
+#define ALL(...)                               \
+  QEL_SPBLAS_TRIANGLES(SOLVE, nt, __VA_ARGS__) \
+  QEL_SPBLAS_TRIANGLES(SOLVE, tt, __VA_ARGS__) QEL_SPBLAS_BASES(SOLVE, nd_n, __VA_ARGS__)
+#define CONJUGATED(...)                        \
+  QEL_SPBLAS_TRIANGLES(SOLVE, st, __VA_ARGS__) \
+  QEL_SPBLAS_TRIANGLES(SOLVE, ct, __VA_ARGS__) QEL_SPBLAS_BASES(SOLVE, cd_n, __VA_ARGS__)
+QEL_SPBLAS_SD(ALL)
+QEL_SPBLAS_CZ(ALL)
+QEL_SPBLAS_CZ(CONJUGATED)

@@ -1,0 +1,138 @@
+#pragma once
+
+// Products of a matrix that is a list of entries in any order.
+
+#include "spblas/products.hpp"
+
+namespace qel::spblas {
+
+struct DiagonalOnly {
+  template <class Int>
+  auto operator()(Int own) const {
+    return [own](Int column) { return column == own; };
+  }
+};
+
+template <class T, class Int>
+struct Coo {
+  const T* value;
+  const Int *row, *column;
+  int64_t count;
+};
+
+// How alpha, a value and an element of x meet. Who leads a complex product can be seen in the last
+// bit of its imaginary part.
+struct Order {
+  bool element_first = false;  // value * (alpha * x) in place of x * (alpha * value)
+  bool factor_leads[2] = {};   // alpha * value leads x, in the entry's own term and in its mirror
+  bool diagonal_exchanged = false;  // on the diagonal, value and alpha change places as leaders
+};
+
+template <class T, class Int>
+constexpr Order order(Variant v, bool vector) {
+  const bool wide = sizeof(Int) == 8, antisymmetric = v.shape == Shape::antisymmetric;
+  const bool mirrored = antisymmetric || v.shape == Shape::symmetric || v.shape == Shape::hermitian;
+  Order o;
+  if (mirrored) o.element_first = wide && (vector || !antisymmetric);
+  if (v.shape == Shape::triangular && v.unit) o.element_first = wide || !vector;
+  if (std::same_as<T, ComplexFloat> && !vector && !o.element_first) {
+    o.factor_leads[0] = v.shape == Shape::general ? !v.by_columns : mirrored;
+    o.factor_leads[1] = mirrored && (antisymmetric || v.unit);
+  }
+  if (Complex<T> && vector && mirrored && !antisymmetric && !v.unit)
+    o.diagonal_exchanged = std::same_as<T, ComplexFloat> || is_conjugated(v.op);
+  return o;
+}
+
+// What an entry also is at (column, row), if anything.
+enum class Mirror { none, same, conjugate, minus };
+
+// What a part of a column is held in. A single complex element fills a register of 16 bytes, `c`
+// twice: spread over scalar instructions, products take up to twice as long.
+template <class Part>
+using Held = std::conditional_t<Complex<Part>, Vec<Part, int(16 / sizeof(Part))>, Part>;
+template <class Part, class T>
+inline Held<Part> held(const T* p) {
+  if constexpr (std::same_as<Part, ComplexFloat>)
+    return splat<Held<Part>>(*p);
+  else
+    return load<Held<Part>>(p);
+}
+template <class Part, class T>
+inline void put(T* p, Held<Part> element) {
+  __builtin_memcpy(p, &element, sizeof(Part));
+}
+// The same value in all places.
+template <class Part, class T>
+inline Held<Part> everywhere(const T* p) {
+  if constexpr (lanes<Part> == 1)
+    return held<Part>(p);
+  else
+    return splat<Part>(*p);
+}
+
+template <bool factor_leads, class V>
+inline V add_term(V sum, V x, V factor) {
+  return factor_leads ? add_product<true>(sum, factor, x) : add_product<true>(sum, x, factor);
+}
+
+// y += alpha * A * x, one entry after the other. The row stays in registers while the next entry
+// has the same one.
+template <Order order, bool mirrored, int count, class Use, class T, class Int, class X, class Y>
+[[gnu::noinline, gnu::flatten]] void add_entries(const Coo<T, Int>& a, Use use, Mirror mirror,
+                                                 bool conjugated, T alpha, X x, Y y) {
+  using Part = typename Y::Part;
+  using V = Held<Part>;
+  constexpr bool value_leads = order.element_first;
+  const V scale = everywhere<Part>(&alpha);
+  const auto element = [&](Int row, int p) {
+    const V e = held<Part>(x.at(row, p));
+    return order.element_first ? scaled(e, scale) : e;
+  };
+  const auto factor = [&](V value) { return order.element_first ? value : scaled(value, scale); };
+  for (int64_t i = 0; i < a.count;) {
+    const Int row = a.row[i];
+    const auto counted = use(row);
+    if (!counted(a.column[i])) {
+      ++i;
+      continue;
+    }
+    V sums[count], own[count];
+#pragma GCC unroll 8
+    for (int p = 0; p < count; ++p) {
+      sums[p] = held<Part>(y.at(row, p));
+      if (mirrored) own[p] = element(row, p);
+    }
+    do {
+      const Int column = a.column[i];
+      const V stored = everywhere<Part>(a.value + i), value = conjugated ? conj(stored) : stored;
+      if (mirrored && column == row) {
+        const V t = order.diagonal_exchanged ? scaled(scale, value) : scaled(value, scale);
+#pragma GCC unroll 8
+        for (int p = 0; p < count; ++p)
+          sums[p] = add_product<true>(sums[p], held<Part>(x.at(row, p)), t);
+        continue;
+      }
+      const V direct = factor(value);
+#pragma GCC unroll 8
+      for (int p = 0; p < count; ++p)
+        sums[p] =
+            add_term < value_leads || order.factor_leads[0] > (sums[p], element(column, p), direct);
+      if constexpr (mirrored) {
+        V back = direct;
+        if (mirror == Mirror::minus) back = -direct;
+        if (Complex<T> && mirror == Mirror::conjugate) back = factor(conj(value));
+#pragma GCC unroll 8
+        for (int p = 0; p < count; ++p) {
+          auto* const target = y.at(column, p);
+          put<Part>(target, add_term < value_leads ||
+                                order.factor_leads[1] > (held<Part>(target), own[p], back));
+        }
+      }
+    } while (++i < a.count && a.row[i] == row && counted(a.column[i]));
+#pragma GCC unroll 8
+    for (int p = 0; p < count; ++p) put<Part>(y.at(row, p), sums[p]);
+  }
+}
+
+}  // namespace qel::spblas

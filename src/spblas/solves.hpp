@@ -1,0 +1,355 @@
+#pragma once
+
+// The loops of all triangular solves, in place, and the orders in which they add up. Rows are taken
+// in the order in which they need each other: `rows` counts in that order.
+
+#include "base/divided.hpp"
+#include "spblas/products.hpp"
+
+namespace qel::spblas {
+
+struct TriangleRule {
+  int64_t m, base;
+  bool upper, unit, conjugated;
+};
+
+// ---- orders ----
+
+enum class Columns { one, adjacent, separate };  // one vector; many by rows; many by columns
+
+// Upper solves by rows.
+template <class T, class Int>
+constexpr SumPlan upper_sum(Columns columns, int base) {
+  constexpr bool wide = sizeof(Int) == 8;
+  if (columns == Columns::adjacent) {
+    if (wide) return {};
+    if (std::same_as<T, float>) return plan({2, 8, 32, fused}, {1, 8, 8, separate});
+    if (std::same_as<T, double>) return plan({1, 4, 8, fused});
+    return std::same_as<T, ComplexFloat> ? plan({1, 2, 8, separate}) : plan({2, 2, 8, separate});
+  }
+  if (std::same_as<T, double> && !wide && base == 1)
+    return columns == Columns::one ? plan({4, 2, 8, fused})
+                                   : plan({2, 4, 32, fused}, {1, 4, 4, fused});
+  return whole_row_sum<T, Int>();
+}
+
+// Runs shorter than this are added one by one, whatever the plan says.
+template <class T>
+constexpr int64_t lanes_from(Columns columns, const SumPlan& plan) {
+  const bool always = columns == Columns::adjacent || (columns == Columns::separate && Complex<T>);
+  int64_t shortest = INT64_MAX;
+  for (const Stage& stage : plan.stages)
+    if (stage.step > 0) shortest = std::min<int64_t>(shortest, stage.step);
+  return std::max<int64_t>(always ? 0 : 16, shortest);
+}
+
+// In updates by columns in single complex precision the value leads in whole groups of four, if
+// `on`; they are counted from either end of a row.
+struct Fours {
+  bool on, from_end;
+};
+constexpr Fours fours(bool wide, int base, bool upper, bool unit, bool conjugated, bool many) {
+  if (many) return {!upper && unit && (base == 0 || !wide), true};
+  const bool from_end = !upper && !(unit && base == 0);
+  return {conjugated ? !wide && from_end : wide || from_end, from_end};
+}
+
+// ---- sums ----
+
+// How many of n entries the stages of a plan take.
+constexpr int64_t in_lanes(const SumPlan& plan, int64_t n) {
+  int64_t taken = 0;
+  for (const Stage& stage : plan.stages)
+    if (stage.step > 0) taken = n - (n - taken) % (stage.open ? stage.lanes : stage.step);
+  return taken;
+}
+
+// sums[p] += value * x(column, p) for the entries from, from + step, ... before `to`.
+template <bool fused, bool value_leads, bool conjugated, int count, class T, class Int, class Panel>
+[[gnu::always_inline]] inline void add_terms(const Row<T, Int>& row, int64_t from, int64_t to,
+                                             int64_t step, Panel x,
+                                             typename Panel::Part (&sums)[count]) {
+  using Part = typename Panel::Part;
+  for (int64_t i = from; i < to; i += step) {
+    const Part value = splat<Part>(conjugated ? conj(row.value[i]) : row.value[i]);
+#pragma GCC unroll 8
+    for (int p = 0; p < count; ++p) {
+      const Part other = load<Part>(x.at(row.column[i], p));
+      sums[p] = value_leads ? add_product<fused>(sums[p], value, other)
+                            : add_product<fused>(sums[p], other, value);
+    }
+  }
+}
+
+// sums[p] = the row times column p of x. A plain value leads in lanes; a conjugated one never does.
+// Not inline, or the sums of short rows end up in memory too; zeros one by one, for the compiler
+// would clear an array with a string instruction.
+template <SumPlan order, bool conjugated, int count, class T, class Int>
+[[gnu::noinline]] void sum_in_lanes(const Row<T, Int>& row, SeparateColumns<T> x,
+                                    T (&sums)[count]) {
+  const int64_t taken = in_lanes(order, row.count);
+  T total[count] = {};
+  lane_sums<order>(taken, total, [&]<class V>(int64_t i, int p) {
+    const V value = load<V>(row.value + i), other = gather<V>(x.at(0, p), row.column + i);
+    return conjugated ? Factors<V>{other, conj(value)} : Factors<V>{value, other};
+  });
+  add_terms<false, false, conjugated>(row, taken, row.count, 1, x, total);
+#pragma GCC unroll 8
+  for (int p = 0; p < count; ++p) sums[p] = total[p];
+}
+
+// The same where columns lie side by side. Each lane of the plan is a sum of its own here: entries
+// first, first + stride, ... of a stage, and all sums are added by halves.
+template <int partial, int first, int stride, class Add, class V, int count>
+[[gnu::always_inline]] inline void add_partial(const Add& add, V (&sums)[count]) {
+  if constexpr (stride == partial) {
+    add(first, sums);
+  } else {
+    V odd[count];
+#pragma GCC unroll 8
+    for (int p = 0; p < count; ++p) odd[p] = V{};
+    add_partial<partial, first, 2 * stride>(add, sums);
+    add_partial<partial, first + stride, 2 * stride>(add, odd);
+#pragma GCC unroll 8
+    for (int p = 0; p < count; ++p) sums[p] = sums[p] + odd[p];
+  }
+}
+template <SumPlan order, bool conjugated, int count, class V, class T, class Int>
+[[gnu::noinline]] void sum_in_lanes(const Row<T, Int>& row, AdjacentColumns<V, T> x,
+                                    V (&sums)[count]) {
+  V total[count];
+#pragma GCC unroll 8
+  for (int p = 0; p < count; ++p) total[p] = V{};
+  int64_t i = 0;
+  const auto take = [&]<Stage stage>() __attribute__((always_inline)) {
+    if constexpr (stage.step > 0) {
+      if (row.count - i < stage.step) return;
+      const int64_t from = i, to = row.count - (row.count - i) % stage.step;
+      constexpr int partial = stage.accumulators * stage.lanes;
+      add_partial<partial, 0, 1>(
+          [&](int first, V(&sum)[count]) __attribute__((always_inline)) {
+            add_terms<stage.fused != 0, !conjugated, conjugated>(row, from + first, to, partial, x,
+                                                                 sum);
+          },
+          total);
+      i = to;
+    }
+  };
+  take.template operator()<order.stages[0]>();
+  take.template operator()<order.stages[1]>();
+  add_terms<false, false, conjugated>(row, i, row.count, 1, x, total);
+#pragma GCC unroll 8
+  for (int p = 0; p < count; ++p) sums[p] = total[p];
+}
+
+// ---- quotients ----
+
+// x / d; in double precision by one reciprocal in a wider format.
+template <class T>
+inline T quotient(T x, T d) {
+  if constexpr (std::same_as<T, ComplexDouble>) {
+    const long double re = d.re, im = d.im, inverse = 1 / (re * re + im * im);
+    return {double((x.re * re + x.im * im) * inverse), double((x.im * re - x.re * im) * inverse)};
+  } else {
+    return divided(x, d);
+  }
+}
+template <std::floating_point T, int N>
+inline Vec<T, N> quotient(Vec<T, N> x, T d) {
+  return x / splat<Vec<T, N>>(d);
+}
+template <int N>
+inline Vec<ComplexDouble, N> quotient(Vec<ComplexDouble, N> x, ComplexDouble d) {
+  for (int i = 0; i < N; ++i) {
+    const ComplexDouble one = quotient(x[i], d);
+    x.v[2 * i] = one.re, x.v[2 * i + 1] = one.im;
+  }
+  return x;
+}
+// Two at a time in double precision, where every product is exact.
+inline __m128 quotient(__m128 x, ComplexFloat d) {
+  using V = Vec<ComplexDouble, 2>;
+  const double re = d.re, im = d.im;
+  const V product = mul(V{(V::Native)_mm256_cvtps_pd(x)}, splat<V>(ComplexDouble{re, -im}));
+  return _mm256_cvtpd_ps((__m256d)(product.v / (re * re + im * im)));
+}
+inline __m256 quotient(__m256 x, ComplexFloat d) {
+  return _mm256_set_m128(quotient(_mm256_extractf128_ps(x, 1), d),
+                         quotient(_mm256_castps256_ps128(x), d));
+}
+template <int N>
+inline Vec<ComplexFloat, N> quotient(Vec<ComplexFloat, N> x, ComplexFloat d) {
+  using Native = typename Vec<ComplexFloat, N>::Native;
+  if constexpr (N == 2)
+    return {(Native)quotient((__m128)x.v, d)};
+  else
+    return {(Native)quotient((__m256)x.v, d)};
+}
+
+// ---- solves ----
+
+// A row beside its diagonal on the stored side, and the diagonal, 0 where none is stored. The
+// search starts in the other triangle: where only one is stored, it ends at once.
+template <class T, class Int>
+struct Half {
+  Row<T, Int> beside;
+  T diagonal;
+};
+template <class T, class Int>
+inline Half<T, Int> half(Row<T, Int> row, Int own, bool upper) {
+  const Side<Int> other(!upper, own, false);
+  T diagonal{};
+  const auto drop = [&] {
+    if (upper) ++row.value, ++row.column;
+    --row.count;
+  };
+  const auto next = [&] { return upper ? 0 : row.count - 1; };
+  while (row.count > 0 && other(row.column[next()])) drop();
+  if (row.count > 0 && row.column[next()] == own) diagonal = row.value[next()], drop();
+  return {row, diagonal};
+}
+
+// x(r) := (x(r) - sum) / diagonal. Many columns multiply by 1 / diagonal, formed once for a row.
+template <SumPlan order, Columns columns, bool conjugated, int count, class T, class Int,
+          class Panel>
+[[gnu::noinline]] void solve_by_rows(Range rows, const Csr<T, Int>& a, TriangleRule t, Panel x) {
+  using Part = typename Panel::Part;
+  constexpr bool value_leads = std::same_as<Real<T>, float> || !conjugated;
+  for (int64_t k = rows.begin; k < rows.end; ++k) {
+    const int64_t r = t.upper ? t.m - 1 - k : k;
+    const Int own = r + t.base;
+    Part sums[count] = {};
+    T diagonal{};
+    if (t.upper) {
+      const auto [beside, stored] = half(a[r], own, true);
+      diagonal = stored;
+      if (beside.count >= lanes_from<T>(columns, order)) {
+        if constexpr (columns == Columns::one) {
+          sums[0] = row_sum<order, conjugated>(beside, x.at(0, 0));
+        } else {
+          Part total[count];
+          sum_in_lanes<order, conjugated>(beside, x, total);
+#pragma GCC unroll 8
+          for (int p = 0; p < count; ++p) sums[p] = total[p];
+        }
+      } else if constexpr (columns == Columns::one) {
+        // What was solved last comes last into the sum, which need not wait for it. The empty
+        // statement keeps the compiler from forming the products in a vector, which would wait.
+        for (int64_t i = beside.count - 1; i >= 0; --i) {
+          add_terms<false, false, conjugated>(beside, i, i + 1, 1, x, sums);
+          asm volatile("");
+        }
+      } else {
+        add_terms<false, false, conjugated>(beside, 0, beside.count, 1, x, sums);
+      }
+    } else {
+      const Row<T, Int> row = a[r];
+      int64_t i = 0;
+      for (; i < row.count && row.column[i] < own; ++i)
+        add_terms<true, value_leads, conjugated>(row, i, i + 1, 1, x, sums);
+      if (i < row.count && row.column[i] == own) diagonal = row.value[i];
+    }
+    if (conjugated) diagonal = conj(diagonal);
+    Part inverse{};
+    if (columns != Columns::one && !t.unit) inverse = splat<Part>(quotient(T{1}, diagonal));
+#pragma GCC unroll 8
+    for (int p = 0; p < count; ++p) {
+      Part solved = load<Part>(x.at(own, p)) - sums[p];
+      if (!t.unit) {
+        if constexpr (columns == Columns::one)
+          solved = quotient(solved, diagonal);
+        else
+          solved = scaled(solved, inverse);
+      }
+      store(x.at(own, p), solved);
+    }
+  }
+}
+
+// y(column) += value * factor for n entries of a row, from either end. In `c` the value leads in
+// fours, else the factor; in `z` always the value.
+template <bool fours, int count, class T, class Int, class Panel>
+[[gnu::always_inline]] inline void update_rows(const T* value, const Int* column, int64_t n,
+                                               bool from_end, bool conjugated,
+                                               const typename Panel::Part (&factor)[count],
+                                               Panel y) {
+  using Part = typename Panel::Part;
+  constexpr bool value_leads = fours || std::same_as<Real<T>, double>;
+  const int64_t step = from_end ? -1 : 1;
+  if (from_end) value += n - 1, column += n - 1;
+  if constexpr (Complex<T> && std::same_as<Part, T>) {  // the products of a register at once
+    using V = Vec<T>;
+    constexpr int together = V::lanes;
+    const int64_t back = from_end ? together - 1 : 0;
+    for (; n >= together; n -= together, value += together * step, column += together * step) {
+      const V stored = load<V>(value - back), element = conjugated ? conj(stored) : stored;
+#pragma GCC unroll 8
+      for (int p = 0; p < count; ++p) {
+        const V other = splat<V>(factor[p]),
+                product = value_leads ? mul(element, other) : mul(other, element);
+#pragma GCC unroll 4
+        for (int i = 0; i < together; ++i) {
+          T& target = *y.at(column[i - back], p);
+          target = target + product[i];
+        }
+      }
+    }
+  }
+  for (; n > 0; --n, value += step, column += step) {
+    const Part element = splat<Part>(conjugated ? conj(*value) : *value);
+    const int64_t row = *column;
+#pragma GCC unroll 8
+    for (int p = 0; p < count; ++p) {
+      T* const target = y.at(row, p);
+      store(target, value_leads ? add_product<true>(load<Part>(target), element, factor[p])
+                                : add_product<true>(load<Part>(target), factor[p], element));
+    }
+  }
+}
+
+// x(r) /= diagonal, and its multiples leave the rows that come later.
+template <int count, class T, class Int, class Panel>
+[[gnu::noinline]] void solve_by_columns(Range rows, const Csr<T, Int>& a, TriangleRule t,
+                                        Fours fours, Panel x) {
+  using Part = typename Panel::Part;
+  for (int64_t k = rows.begin; k < rows.end; ++k) {
+    const int64_t r = t.upper ? k : t.m - 1 - k;
+    const Int own = r + t.base;
+    auto [beside, stored] = half(a[r], own, t.upper);
+    const T diagonal = t.conjugated ? conj(stored) : stored;
+    Part factor[count];
+#pragma GCC unroll 8
+    for (int p = 0; p < count; ++p) {
+      Part solved = load<Part>(x.at(own, p));
+      if (!t.unit) store(x.at(own, p), solved = quotient(solved, diagonal));
+      factor[p] = -solved;
+    }
+    if constexpr (std::same_as<T, ComplexFloat>) {
+      if (fours.on) {
+        const int64_t whole = beside.count & ~3, from = fours.from_end ? beside.count - whole : 0;
+        update_rows<true>(beside.value + from, beside.column + from, whole, !t.upper, t.conjugated,
+                          factor, x);
+        beside.count -= whole;
+        if (!fours.from_end) beside.value += whole, beside.column += whole;
+      }
+    }
+    update_rows<false>(beside.value, beside.column, beside.count, !t.upper, t.conjugated, factor,
+                       x);
+  }
+}
+
+// x(r) := (alpha / diagonal) * x(r)
+template <int count, class T, class Int, class Panel>
+[[gnu::noinline]] void solve_diagonal(Range rows, const Csr<T, Int>& a, TriangleRule t, T alpha,
+                                      Panel x) {
+  using Part = typename Panel::Part;
+  for (int64_t r = rows.begin; r < rows.end; ++r) {
+    const T stored = half(a[r], Int(r + t.base), true).diagonal;
+    const Part factor = splat<Part>(quotient(alpha, t.conjugated ? conj(stored) : stored));
+#pragma GCC unroll 8
+    for (int p = 0; p < count; ++p)
+      store(x.at(r + t.base, p), mul(load<Part>(x.at(r + t.base, p)), factor));
+  }
+}
+
+}  // namespace qel::spblas
