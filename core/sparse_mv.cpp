@@ -249,7 +249,7 @@ struct Product : Kernels<T, Int> {
                m.row_begin.data, m.col_index.data);
       };
       m.col_major_blocks ? call(this->bsr1ng_n_mv_ker) : call(this->bsr0ng_n_mv_ker);
-      return T{};
+      return dot_of(int64_t{first} * m.block_size, int64_t{last} * m.block_size);
     });
   }
 
@@ -295,7 +295,7 @@ struct Product : Kernels<T, Int> {
     if (!adds(csc != other))
       return done(for_pieces<T>(pieces, [&](Int first, Int last) {
         lines(first, last, y);
-        return dot_of(first, last);
+        return dot_of(int64_t{first} * m.block_size, int64_t{last} * m.block_size);
       }));
 
     return add_up(m, pieces, lines);
@@ -306,8 +306,7 @@ struct Product : Kernels<T, Int> {
   SparseStatus add_up(const MatrixRecord<Int>& m, const Pieces<Int>& pieces,
                       const Lines& lines) const {
     const bool csc = a.format == SparseFormat::csc, turned = operation != SparseOp::none;
-    const int64_t size = m.block_size, count = csc == turned ? a.matrix->rows : a.matrix->cols,
-                  length = count * size;
+    const int64_t size = m.block_size, length = csc == turned ? a.matrix->rows : a.matrix->cols;
     const int64_t team = team_for(pieces);
     struct {
       int64_t first, last;
@@ -317,8 +316,8 @@ struct Product : Kernels<T, Int> {
     threads::run(team, [&](int64_t i) {
       auto& p = parts[i];
       p.first = pieces[pieces.count * i / team], p.last = pieces[pieces.count * (i + 1) / team];
-      p.places = team == 1 ? Span{0, count} : places_of(m, p.first, p.last, count);
-      p.places = {p.places.from * size, p.places.to * size};
+      const Span at = team == 1 ? Span{0, length} : places_of(m, p.first, p.last, length);
+      p.places = {at.from * size, at.to * size};
     });
     for (int64_t i = 0; i < team; ++i)
       if (!parts[i].sums.make((parts[i].places.to - parts[i].places.from) * sizeof(T)))
@@ -328,8 +327,8 @@ struct Product : Kernels<T, Int> {
       std::fill_n(p.sums.data, p.places.to - p.places.from, T{});
       lines(p.first, p.last, p.sums.data - p.places.from);
     });
-    return done(
-        for_pieces<T>(Pieces<Int>(nullptr, length, length), [&](int64_t first, int64_t last) {
+    return done(for_pieces<T>(
+        Pieces<Int>(nullptr, length * size, length * size), [&](int64_t first, int64_t last) {
           for (int64_t r = first; r < last; ++r) y[r] = is_zero(beta) ? T{} : scaled(y[r], beta);
           for (int64_t i = 0; i < team; ++i) {
             const Span& at = parts[i].places;
@@ -347,8 +346,10 @@ SparseStatus multiply(SparseOp operation, const SparseMatrixDescriptor* descript
                       bool with_dot) {
   using enum SparseFormat;
   SparseMatrixDescriptor matrix;
-  const SparseStatus status = check<T>(operation, descriptor, a, {x, y, with_dot ? dot : y},
-                                       {csr, csc, with_dot ? csr : bsr}, matrix);
+  const SparseStatus status =
+      check<T>(operation, descriptor, a, {x, y, with_dot ? dot : y}, {csr, csc, bsr}, matrix);
+  if (with_dot && status == SparseStatus::success && a->format == bsr)
+    return SparseStatus::not_supported;
   if (status != SparseStatus::success) return status;
   if (with_dot && a->matrix->rows != a->matrix->cols) return SparseStatus::invalid_value;
   return Product<T, Int>{{}, *a, operation, matrix, alpha, x, beta, y, dot}.run();

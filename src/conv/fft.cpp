@@ -2,6 +2,7 @@
 // the n - 1 elements before it; results are right from place n - 1 of a block on.
 
 #include "conv/operands.hpp"
+#include "core_api/threads.hpp"
 #include "dft/line/line.hpp"
 
 namespace qel::conv {
@@ -20,6 +21,20 @@ struct ComplexOf<float> {
 template <>
 struct ComplexOf<double> {
   using type = ComplexDouble;
+};
+
+// part(j) for every j below `parts`, by the threads of the core.
+template <class Part>
+void each_part(int64_t parts, const Part& part) {
+  if (parts == 1) return part(0);
+  core::parallel([&](int64_t i, int64_t n) {
+    for (int64_t j = i; j < parts; j += n) part(j);
+  });
+}
+// from(j) to from(j + 1): one of nearly equal shares of n
+struct Share {
+  int64_t n, parts;
+  int64_t from(int64_t j) const { return n / parts * j + std::min(j, n % parts); }
 };
 
 // The next length with small factors only.
@@ -62,35 +77,53 @@ class Spectrum {
       if (const auto status = make_line(n[d], memory_, &line_[d])) return status;
       work_bytes = std::max(work_bytes, line_[d].work_bytes);
     }
+    work_bytes = (work_bytes + 63) / 64 * 64;
     return dft::ok;
   }
-  void forward(C* data, void* work) const {
-    for (C* row = data; row < data + size; row += row_)
+  // `work` has work_bytes for each part.
+  void forward(C* data, char* work, int64_t parts) const {
+    rows(data, work, parts, [&](C* row, void* own) {
       if constexpr (is_real)
-        real_.forward_row(reinterpret_cast<S*>(row), row, 1, work);
+        real_.forward_row(reinterpret_cast<S*>(row), row, 1, own);
       else
-        line_[0].row(Dir::forward, row, row, 1, work);
-    columns(Dir::forward, data, work);
+        line_[0].row(Dir::forward, row, row, 1, own);
+    });
+    columns(Dir::forward, data, work, parts);
   }
-  void backward(C* data, void* work) const {  // divided by the number of values
+  void backward(C* data, char* work, int64_t parts) const {  // divided by the number of values
     Real<S> scale = 1;
     for (const int64_t n : n_) scale /= n;
-    columns(Dir::backward, data, work);
-    for (C* row = data; row < data + size; row += row_)
+    columns(Dir::backward, data, work, parts);
+    rows(data, work, parts, [&](C* row, void* own) {
       if constexpr (is_real)
-        real_.backward_row(row, reinterpret_cast<S*>(row), scale, work);
+        real_.backward_row(row, reinterpret_cast<S*>(row), scale, own);
       else
-        line_[0].row(Dir::backward, row, row, scale, work);
+        line_[0].row(Dir::backward, row, row, scale, own);
+    });
   }
   size_t work_bytes = 0;
 
  private:
-  void columns(Dir dir, C* data, void* work) const {
+  template <class Transform>
+  void rows(C* data, char* work, int64_t parts, const Transform& transform) const {
+    const Share share{size / row_, parts};
+    each_part(parts, [&](int64_t j) {
+      for (int64_t i = share.from(j); i < share.from(j + 1); ++i)
+        transform(data + i * row_, work + j * work_bytes);
+    });
+  }
+  void columns(Dir dir, C* data, char* work, int64_t parts) const {
     int64_t lines = row_;
-    for (int d = 1; d < max_dims; lines *= n_[d++])
-      if (n_[d] > 1)
-        for (C* at = data; at < data + size; at += lines * n_[d])
-          line_[d].columns(dir, lines, at, lines, at, lines, 1, work);
+    for (int d = 1; d < max_dims; lines *= n_[d++]) {
+      if (n_[d] == 1) continue;
+      const Share share{lines, parts};
+      each_part(parts, [&](int64_t j) {
+        const int64_t from = share.from(j), count = share.from(j + 1) - from;
+        if (count)
+          for (C* at = data + from; at < data + size; at += lines * n_[d])
+            line_[d].columns(dir, count, at, lines, at, lines, 1, work + j * work_bytes);
+      });
+    }
   }
 
   dft::Memory memory_;
@@ -119,6 +152,19 @@ void fill(const Spectrum<S>& spectrum, const Strided<const T>& x, int64_t first,
   });
 }
 
+// Results from to end along dimension 0, out of a block that begins with element `first`.
+template <class S, class T>
+void pick(const Spectrum<S>& spectrum, const typename Spectrum<S>::C* data, int64_t first,
+          const Problem<T>& a, int64_t from, int64_t end) {
+  each_row(a.z.n, [&](const Sizes& k) {
+    Sizes at;
+    for (int d = 0; d < max_dims; ++d) at[d] = a.p[d] + a.q[d] * k[d] + a.u.n[d] - 1;
+    const S* in = reinterpret_cast<const S*>(data) + place(spectrum.step, at) - first;
+    T* out = a.z[k];
+    for (int64_t i = from; i < end; ++i) out[i * a.z.step[0]] = convert<T>(in[i * a.q[0]]);
+  });
+}
+
 template <class C>
 void multiply(int64_t n, const C* u, C* v) {
   using V = Vec<C>;
@@ -144,30 +190,34 @@ int32_t through_fft(const Problem<T>& a) {
 
   Spectrum<S> spectrum;
   if (const auto status = spectrum.make(n)) return status == dft::no_memory ? no_memory : failed;
-  const core::Work<C> u(spectrum.size, 128), v(spectrum.size, 128);
-  const core::Work<char> work(spectrum.work_bytes, 64);
+  // Threads share the blocks, or the rows of the only one.
+  const int64_t together = whole ? a.z.n[0] : (n[0] - taps) / a.q[0] + 1,
+                blocks = (a.z.n[0] - 1) / together + 1,
+                threads = spectrum.size * blocks < 1 << 15 ? 1 : core::qel_serv_max_threads(),
+                teams = std::min(threads, blocks),
+                members = blocks > 1 || a.dims == 1 ? 1 : threads;
+  const core::Work<C> u(spectrum.size, 128), v(spectrum.size * teams, 128);
+  const core::Work<char> work(spectrum.work_bytes * std::max(teams, members), 64);
   if (!u.data || !v.data || (spectrum.work_bytes && !work.data)) return no_memory;
 
   Strided<const T> reversed = a.u;
   reversed.reverse();
   fill(spectrum, reversed, 0, taps, u.data);
-  spectrum.forward(u.data, work.data);
-  const int64_t together = whole ? a.z.n[0] : (n[0] - taps) / a.q[0] + 1;
-  for (int64_t k0 = 0; k0 < a.z.n[0]; k0 += together) {
-    const int64_t first = whole ? 0 : a.p[0] + a.q[0] * k0;
-    fill(spectrum, a.v, first, n[0], v.data);
-    spectrum.forward(v.data, work.data);
-    multiply(spectrum.size, u.data, v.data);
-    spectrum.backward(v.data, work.data);
-    const int64_t end = std::min(a.z.n[0], k0 + together);
-    each_row(a.z.n, [&](const Sizes& k) {
-      Sizes at;
-      for (int d = 0; d < max_dims; ++d) at[d] = a.p[d] + a.q[d] * k[d] + a.u.n[d] - 1;
-      const S* from = reinterpret_cast<const S*>(v.data) + place(spectrum.step, at) - first;
-      T* to = a.z[k];
-      for (int64_t i = k0; i < end; ++i) to[i * a.z.step[0]] = convert<T>(from[i * a.q[0]]);
-    });
-  }
+  spectrum.forward(u.data, work.data, members);
+  const Share share{blocks, teams};
+  each_part(teams, [&](int64_t team) {
+    C* const block = v.data + team * spectrum.size;
+    char* const own = work.data + team * spectrum.work_bytes;
+    for (int64_t b = share.from(team); b < share.from(team + 1); ++b) {
+      const int64_t from = b * together, end = std::min(a.z.n[0], from + together),
+                    first = whole ? 0 : a.p[0] + a.q[0] * from;
+      fill(spectrum, a.v, first, n[0], block);
+      spectrum.forward(block, own, members);
+      multiply(spectrum.size, u.data, block);
+      spectrum.backward(block, own, members);
+      pick(spectrum, block, first, a, from, end);
+    }
+  });
   return ok;
 }
 

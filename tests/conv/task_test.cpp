@@ -169,6 +169,27 @@ TYPED_TEST(Convolution, IsThePlainSum) {
     compare<TypeParam>(tasks, tasks.task(1, i % 3 ? 300 : 2500, 2 * (i % 2)));
 }
 
+// Large enough for several threads: blocks in one dimension, rows in two.
+TYPED_TEST(Convolution, IsTheSameOnManyThreads) {
+  using T = TypeParam;
+  Tasks tasks;
+  qel_core_set_threads(5);
+  for (Task t :
+       {Task{1, 1, {100}, {60000}, {60099}}, Task{2, 1, {12, 13}, {300, 200}, {311, 212}}}) {
+    const int64_t last = t.dims() - 1, nx = t.x[0] * (last ? t.x[1] : 1),
+                  ny = t.y[0] * (last ? t.y[1] : 1), nz = t.z[0] * (last ? t.z[1] : 1);
+    const auto x = tasks.small_integers<T>(nx), y = tasks.small_integers<T>(ny);
+    Array<T> direct(nz), fft(nz);
+    ASSERT_EQ(execute<T>(t, x.data(), nullptr, y.data(), nullptr, direct.data(), nullptr), 0);
+    t.mode = 2;
+    ASSERT_EQ(execute<T>(t, x.data(), nullptr, y.data(), nullptr, fft.data(), nullptr), 0);
+    const double bound = 200 * nx * std::numeric_limits<Real<T>>::epsilon();
+    for (int64_t k = 0; k < nz; ++k)
+      ASSERT_LE(std::abs(wide(fft[k]) - wide(direct[k])), bound) << t.dims() << " at " << k;
+  }
+  qel_core_set_threads(0);
+}
+
 // Parts of a result, whatever their steps, have the bits of the whole.
 TYPED_TEST(Convolution, OfOneDimensionHasOneOrder) {
   using T = TypeParam;

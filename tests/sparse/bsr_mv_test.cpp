@@ -1,235 +1,298 @@
-// Kernels that multiply a vector by a matrix of small dense blocks, looked up by name, against the
-// plain product. What does not count in the matrix is NaN.
+// Products of matrices of small dense blocks with one vector: every kernel by its name, and the
+// driver, against the elements that a descriptor speaks of.
 
+#include "core/control.hpp"
+#include "core_api/sparse.hpp"
+#include "kernel_api/sparse_handles.hpp"
 #include "kernel_api/sparse_mv.hpp"
+#include "sparse/handle.hpp"
 #include "tests/sparse/products.hpp"
 
 namespace qel::test {
 namespace {
 
-constexpr int64_t block_rows = 5;
+using enum SparseStatus;
 
-// Rows of blocks that follow each other; row 1 is empty, and some blocks are stored twice.
-template <class T, class Int>
-struct Blocks {
-  Int size, base;
-  bool by_columns;
-  Array<Int> ptr{block_rows + 1}, column{13};
-  Array<T> value{column.size() * size * size};
-
-  Blocks(Int size, Int base, bool by_columns) : size(size), base(base), by_columns(by_columns) {
-    const int ends[] = {0, 3, 3, 7, 9, 13}, columns[] = {1, 0, 3, 4, 2, 0, 4, 0, 1, 3, 1, 4, 3};
-    ptr.fill([&](int64_t r) { return ends[r] + base; });
-    column.fill([&](int64_t p) { return columns[p] + base; });
-  }
-  int64_t rows() const { return block_rows * size; }
-  T& at(int64_t p, int64_t r, int64_t c) {
-    return value[(p * size + (by_columns ? c : r)) * size + (by_columns ? r : c)];
-  }
-  // take(block row, block column, row, column, element)
-  template <class Take>
-  void visit(const Take& take) {
-    for (int64_t r = 0; r < block_rows; ++r)
-      for (int64_t p = ptr[r] - base; p < ptr[r + 1] - base; ++p)
-        for (int64_t i = 0; i < size; ++i)
-          for (int64_t j = 0; j < size; ++j) {
-            const int64_t c = column[p] - base;
-            take(r, c, r * size + i, c * size + j, at(p, i, j));
-          }
-  }
-};
+constexpr SparseMatrixDescriptor descriptors[] = {
+    {general},
+    {symmetric, SparseFill::lower, SparseDiag::non_unit},
+    {symmetric, SparseFill::upper, SparseDiag::unit},
+    {symmetric, SparseFill::full, SparseDiag::unit},
+    {hermitian, SparseFill::upper, SparseDiag::non_unit},
+    {hermitian, SparseFill::full, SparseDiag::non_unit},
+    {triangular, SparseFill::lower, SparseDiag::unit},
+    {triangular, SparseFill::upper, SparseDiag::non_unit},
+    {block_triangular, SparseFill::lower, SparseDiag::non_unit},
+    {block_triangular, SparseFill::upper, SparseDiag::unit},
+    {block_diagonal, {}, SparseDiag::non_unit},
+    {block_diagonal, {}, SparseDiag::unit},
+    {diagonal, {}, SparseDiag::non_unit},
+    {diagonal, {}, SparseDiag::unit}};
 
 template <class Types>
 struct BlockProduct : SparseProduct<Types> {
   using typename SparseProduct<Types>::T;
   using typename SparseProduct<Types>::Int;
-  using typename SparseProduct<Types>::Entry;
 
-  static void multiply(Int first, Int last, T alpha, Blocks<T, Int>& a, const T* x, T beta, T* y,
-                       SparseOp operation, const SparseMatrixDescriptor& matrix) {
-    EXPECT_EQ((SparseProduct<Types>::template kernel<int32_t(QEL_SPARSE_BSR_MV_DEFAULT(T, Int))>(
-                  "bsr_mv_def_ker")(first, last, a.base, a.ptr.data(), a.ptr.data() + 1,
-                                    a.column.data(), a.value.data(), alpha, beta, x, y, operation,
-                                    &matrix, a.by_columns, a.size)),
-              0);
-  }
-  static void multiply(const std::string& kind, Int first, Int last, T alpha, Blocks<T, Int>& a,
-                       const T* x, T beta, T* y, const SparseMatrixDescriptor& matrix) {
-    const std::string name = (a.by_columns ? "bsr1" : "bsr0") + kind + "_n_mv_ker";
-    const auto call = [&](auto* kernel, auto... descriptor) {
-      kernel(first, last, a.size, a.base, beta, alpha, y, x, a.value.data(), a.ptr.data(),
-             a.column.data(), descriptor...);
-    };
-    if (kind == "ng")
-      call(SparseProduct<Types>::template kernel<void(QEL_SPARSE_BSR_MV(T, Int))>(name));
-    else
-      call(SparseProduct<Types>::template kernel<void(QEL_SPARSE_BSR_MV(T, Int),
-                                                      const SparseMatrixDescriptor*)>(name),
-           &matrix);
-  }
+  // Rows of up to four blocks in no order, one of them on the diagonal in most rows. What the
+  // descriptor does not speak of is NaN.
+  struct Blocks {
+    int64_t rows, size;
+    Int base, by_columns;
+    Array<Int> begin, column;
+    Array<T> values;
+    std::vector<Entry<T>> elements;  // of op(A)
 
-  // Fills what counts, and gives the entries of op(A). Block triangles and block diagonals have
-  // whole diagonal blocks, and so do matrices that are stored in full; ones replace them.
-  std::vector<Entry> fill(const Meaning& m, Blocks<T, Int>& a) {
-    const bool full = m.one_of(symmetric, hermitian) && !m.is_mirrored();
-    const bool whole_blocks = full || m.one_of(block_triangular, block_diagonal);
-    std::vector<Entry> all;
-    a.visit([&](int64_t br, int64_t bc, int64_t r, int64_t c, T& element) {
-      if (!(whole_blocks ? m.counts(br, bc) : m.counts(r, c))) return;
-      element = this->random.template value<T>();
-      if constexpr (Complex<T>)
-        if (m.matrix.matrix_kind == hermitian && r == c) element.im = 0;
-      all.push_back({r, c, element});
-      if (m.is_mirrored() && r != c) all.push_back(m.mirror(all.back()));
-    });
-    for (int64_t i = 0; i < a.rows() && m.has_ones(); ++i) all.push_back({i, i, T{1}});
-    // What is stored in full is taken for its own transpose, or conjugate transpose.
-    const bool turns = m.operation != SparseOp::none && !(full && m.overwrites());
-    const bool conjugates = m.operation == SparseOp::conjugate_transpose;
-    for (Entry& e : all) {
-      if (turns) std::swap(e.row, e.column);
-      if (turns && conjugates) e.value = conj(e.value);
+    Blocks(const Meaning& m, int64_t rows, int64_t size, Int base, bool by_columns, Random& random)
+        : rows(rows), size(size), base(base), by_columns(by_columns), begin(rows + 1, base) {
+      std::vector<Int> columns;
+      for (int64_t r = 0; r < rows; ++r) {
+        for (int64_t i = r * 7 % 4; i > 0; --i)
+          if (const int64_t c = random.integer(0, rows - 1); c != r) columns.push_back(c + base);
+        if (r % 5 != 3) columns.insert(columns.end() - (r % 2 && r % 4), r + base);
+        begin[r + 1] = columns.size() + base;
+      }
+      column = Array<Int>(columns.size());
+      std::copy(columns.begin(), columns.end(), column.begin());
+      values = Array<T>(columns.size() * size * size);
+      const SparseMatrixKind kind = m.matrix.matrix_kind;
+      const bool full = (kind == symmetric || kind == hermitian) && !m.is_mirrored();
+      const bool by_blocks = full || kind == block_triangular || kind == block_diagonal;
+      for (int64_t r = 0; r < rows; ++r)
+        for (int64_t p = begin[r] - base; p < begin[r + 1] - base; ++p)
+          for (int64_t i = 0; i < size * size; ++i) {
+            const int64_t down = by_columns ? i % size : i / size,
+                          right = by_columns ? i / size : i % size, c = column[p] - base;
+            Entry<T> e{r * size + down, c * size + right, random.value<T>()};
+            if (!(by_blocks ? m.counts(r, c) : m.counts(e.row, e.column))) continue;
+            if constexpr (Complex<T>)
+              if (kind == hermitian && e.row == e.column) e.value.im = 0;
+            values[p * size * size + i] = e.value;
+            elements.push_back(e);
+            if (m.is_mirrored() && e.row != e.column) elements.push_back(m.mirror(e));
+          }
+      if (m.has_ones())
+        for (int64_t i = 0; i < rows * size; ++i) elements.push_back({i, i, T{1}});
+      // What is stored in full is taken for its own transpose, or conjugate transpose.
+      if (m.operation == SparseOp::none || (full && m.overwrites())) return;
+      for (Entry<T>& e : elements) {
+        std::swap(e.row, e.column);
+        if (m.operation == SparseOp::conjugate_transpose) e.value = conj(e.value);
+      }
     }
-    return all;
+  };
+
+  // The product by call(first row, last row, y), in one range and in three.
+  template <class Call>
+  void expect_product(const Blocks& a, bool overwrites, T alpha, T beta, const Array<T>& x,
+                      const std::string& what, const Call& call) {
+    Array<T> y(x.size());
+    if (!overwrites || !is_zero(beta)) this->random.fill(y);
+    const auto want = overwrites ? this->product(a.elements, alpha, beta, x, y)
+                                 : this->product(a.elements, T{1}, T{1}, x, y);
+    Array<T> parts = y;
+    call(0, a.rows, y.data());
+    this->expect_near(want, y, what);
+    for (const auto& [first, last] : {std::pair<Int, Int>{0, 3}, {3, 3}, {3, a.rows}})
+      call(first, last, parts.data());
+    EXPECT_TRUE(parts == y) << what;
   }
 };
 TYPED_TEST_SUITE(BlockProduct, Types);
 
-constexpr int sizes[] = {1, 2, 3, 4, 5, 7, 8, 9, 17};
-
-// In one range and in three. Those that add to y read neither alpha nor beta.
-TYPED_TEST(BlockProduct, is_that_of_the_matrix_the_descriptor_means) {
+TYPED_TEST(BlockProduct, is_that_of_the_elements_the_descriptor_speaks_of) {
   using T = typename TestFixture::T;
   using Int = typename TestFixture::Int;
-  int calls = 0;
-  for (const SparseOp operation : operations)
-    for (int kind = 20; kind <= 26; ++kind)
-      for (int fill = 40; fill <= 42; ++fill)
-        for (int diag = 50; diag <= 51; ++diag)
-          for (const Int size : sizes) {
-            const Meaning m{
-                {SparseMatrixKind(kind), SparseFill(fill), SparseDiag(diag)}, operation, false};
-            if (m.is_triangle() && fill == 42) continue;
-            ++calls;
-            Blocks<T, Int> a(size, calls / 2 % 2, calls % 2);
-            const auto effective = this->fill(m, a);
-            T alpha = this->random.template value<T>(),
-              beta = calls % 3 ? this->random.template value<T>() : T{};
-            Array<T> x(a.rows(), this->random), y(a.rows());
-            const bool adds = !m.overwrites();
-            if (adds) alpha = beta = T{1};
-            if (!is_zero(beta)) this->random.fill(y);
-            const auto want = this->product(effective, alpha, beta, x, y);
-            if (adds) alpha = beta = poison<T>();
-            const Int ranges = calls % 5 ? 1 : 3;
-            for (Int i = 0; i < ranges; ++i)
-              this->multiply(block_rows * i / ranges, block_rows * (i + 1) / ranges, alpha, a,
-                             x.data(), beta, y.data(), operation, m.matrix);
-            this->expect_near(want, y,
-                              (testing::Message() << m.name() << " size " << size).GetString());
-          }
-}
-
-// These take the stored diagonal also where the descriptor speaks of ones.
-TYPED_TEST(BlockProduct, of_the_optimised_kernels) {
-  using T = typename TestFixture::T;
-  using Int = typename TestFixture::Int;
-  int calls = 0;
-  for (const std::string name : {"ng", "nt", "nblt"})
-    for (const SparseMatrixKind kind :
-         {general, triangular, block_triangular, block_diagonal, diagonal})
-      for (const SparseFill fill : {SparseFill::lower, SparseFill::upper})
-        for (const Int size : sizes) {
-          const bool served = name == "ng"   ? kind == general
-                              : name == "nt" ? kind == triangular
-                                             : kind == block_triangular || kind == block_diagonal;
-          const Meaning m{{kind, fill, SparseDiag::non_unit}, SparseOp::none, false};
-          if (name == "ng" && !served) continue;
-          ++calls;
-          Blocks<T, Int> a(size, calls / 2 % 2, calls % 2);
-          const auto effective = served ? this->fill(m, a) : decltype(this->fill(m, a)){};
+  const auto kernel =
+      this->template kernel<int32_t(QEL_SPARSE_BSR_MV_DEFAULT(T, Int))>("bsr_mv_def_ker");
+  for (const SparseMatrixDescriptor& d : descriptors)
+    for (const SparseOp operation : operations)
+      for (const int size : {1, 2, 3, 4, 5, 6, 8, 9, 17})
+        for (const bool by_columns : {false, true}) {
+          const Meaning m{d, operation, false};
+          const Int base = size % 2;
+          const typename TestFixture::Blocks a(m, 11, size, base, by_columns, this->random);
+          const Array<T> x(11 * size, this->random);
           const T alpha = this->random.template value<T>(),
-                  beta = calls % 3 ? this->random.template value<T>() : T{};
-          Array<T> x(a.rows(), this->random), y(a.rows());
-          if (!is_zero(beta)) this->random.fill(y);
-          const Array<T> old = y;
-          const auto want = this->product(effective, alpha, beta, x, y);
-          for (Int i = 0; i < 3; ++i)
-            this->multiply(name, block_rows * i / 3, block_rows * (i + 1) / 3, alpha, a, x.data(),
-                           beta, y.data(), {kind, fill, SparseDiag::unit});
-          if (!served) {
-            EXPECT_TRUE(y == old) << name << ' ' << int(kind);
-            continue;
-          }
-          this->expect_near(
-              want, y, (testing::Message() << name << m.name() << " size " << size).GetString());
-          if (name != "ng") continue;
-          Array<T> same = old;
-          EXPECT_EQ(
-              (this->template kernel<int32_t(QEL_SPARSE_BSR_SP_MV(T, Int))>("bsr_ng_avx512_sp_mv")(
-                  block_rows, block_rows, size, a.ptr.data(), a.column.data(), a.value.data(),
-                  alpha, x.data(), beta, same.data(), a.base, a.by_columns)),
-              0);
-          EXPECT_TRUE(same == y) << size;
+                  beta = size % 3 ? this->random.template value<T>() : T{};
+          const Int* const begin = a.begin.data();
+          this->expect_product(a, m.overwrites(), alpha, beta, x,
+                               m.name() + " size " + std::to_string(size),
+                               [&](Int first, Int last, T* y) {
+                                 EXPECT_EQ(kernel(first, last, base, begin, begin + 1,
+                                                  a.column.data(), a.values.data(), alpha, beta,
+                                                  x.data(), y, operation, &d, 7 * by_columns, size),
+                                           0);
+                               });
         }
 }
 
-// Without blocks that count alpha is left out, so that an infinite one does no harm.
-TYPED_TEST(BlockProduct, leaves_empty_rows_to_beta) {
+// The optimised kernels take what is stored on the diagonal, also where the descriptor says ones.
+TYPED_TEST(BlockProduct, is_the_same_by_the_optimised_kernels) {
   using T = typename TestFixture::T;
   using Int = typename TestFixture::Int;
-  const T alpha{std::numeric_limits<Real<T>>::infinity()};
-  for (const Int size : {4, 9}) {
-    Blocks<T, Int> a(size, 0, false);
-    Array<T> x(a.rows(), T{1}), y(a.rows(), T{2});
-    this->multiply("ng", 1, 2, alpha, a, x.data(), T{3}, y.data(), whole);
-    EXPECT_TRUE(y[size] == T{6} && y[0] == T{2});
-    this->multiply("ng", 1, 2, alpha, a, x.data(), T{}, y.data(), whole);
-    EXPECT_TRUE(y[size] == T{});
+  using Plain = void(QEL_SPARSE_BSR_MV(T, Int));
+  using Described = void(QEL_SPARSE_BSR_MV(T, Int), const SparseMatrixDescriptor*);
+  const auto sp_mv =
+      this->template kernel<int32_t(QEL_SPARSE_BSR_SP_MV(T, Int))>("bsr_ng_avx512_sp_mv");
+  for (const SparseMatrixDescriptor& d : descriptors) {
+    if (d.matrix_kind == symmetric || d.matrix_kind == hermitian || d.matrix_kind == diagonal)
+      continue;
+    for (const int size : {1, 2, 3, 4, 5, 6, 8, 9, 17})
+      for (const bool by_columns : {false, true}) {
+        Meaning m{d, SparseOp::none, false};
+        m.matrix.diag = SparseDiag::non_unit;
+        const Int base = size % 2;
+        const typename TestFixture::Blocks a(m, 11, size, base, by_columns, this->random);
+        const Array<T> x(11 * size, this->random);
+        const T alpha = this->random.template value<T>(),
+                beta = size % 3 ? this->random.template value<T>() : T{};
+        const std::string name = by_columns ? "bsr1n" : "bsr0n";
+        Array<T> whole_range(x.size(), T{1});
+        this->expect_product(
+            a, true, alpha, beta, x, m.name() + " size " + std::to_string(size),
+            [&](Int first, Int last, T* y) {
+              const auto call = [&](const auto& kernel, auto... more) {
+                kernel(first, last, size, base, beta, alpha, y, x.data(), a.values.data(),
+                       a.begin.data(), a.column.data(), more...);
+              };
+              if (d.matrix_kind == general)
+                call(this->template kernel<Plain>(name + "g_n_mv_ker"));
+              else
+                call(this->template kernel<Described>(
+                         name + (d.matrix_kind == triangular ? "t_n_mv_ker" : "blt_n_mv_ker")),
+                     &d);
+            });
+        if (d.matrix_kind != general) continue;
+        Array<T> y(x.size(), T{1}), other = y;
+        this->template kernel<Plain>(name + "g_n_mv_ker")(0, 11, size, base, beta, alpha, y.data(),
+                                                          x.data(), a.values.data(), a.begin.data(),
+                                                          a.column.data());
+        EXPECT_EQ(sp_mv(11, 11, size, a.begin.data(), a.column.data(), a.values.data(), alpha,
+                        x.data(), beta, other.data(), base, by_columns),
+                  0);
+        EXPECT_TRUE(y == other) << size;
+      }
   }
 }
 
-// ---- order: a large number, 1 and its opposite in one row of op(A) ----
+// Conjugate transposed blocks by columns add up a total first, and so do those of 2 by 2; other
+// blocks by rows give every product to y at once.
+TEST(BlockProductOrder, follows_from_how_a_block_is_stored) {
+  const auto kernel = find<int32_t(QEL_SPARSE_BSR_MV_DEFAULT(ComplexFloat, int64_t))>(
+      "qel_sparse_c_bsr_mv_def_ker_i8_avx2");
+  const SparseMatrixDescriptor whole{general};
+  for (const auto& [size, by_columns, result] :
+       {std::tuple{2, false, 1}, {2, true, 1}, {4, true, 1}, {4, false, 0}}) {
+    Array<ComplexFloat> values(size * size, ComplexFloat{}), x(size, {1, 0}), y = x;
+    values[0].re = 0x1p25;
+    values[by_columns ? 1 : size].re = -0x1p25;
+    const int64_t begin[] = {0, 1}, column = 0;
+    kernel(0, 1, 0, begin, begin + 1, &column, values.data(), {1, 0}, {1, 0}, x.data(), y.data(),
+           SparseOp::conjugate_transpose, &whole, by_columns, size);
+    EXPECT_EQ(y[0].re, result) << size << (by_columns ? " by columns" : " by rows");
+  }
+}
 
-// Two blocks of 4 by 4 in the first row, or mirrored in the first column. y begins with 0, and
-// where the kernel adds with 1.
-struct Places {
-  const char* kernel;  // or null: the default one
-  bool by_columns, mirrored;
-  int large, one, opposite;  // columns of the row, 4 to a block; -1: none
-  bool survives;
-};
-TYPED_TEST(BlockProduct, adds_in_the_order_of_the_storage) {
+// A large number, 1 and its opposite in the first row of two blocks of 4 by 4: the 1 gets lost
+// where it joins a sum that holds a large number.
+TYPED_TEST(BlockProduct, keeps_sums_as_the_storage_tells) {
   using T = typename TestFixture::T;
   using Int = typename TestFixture::Int;
   const Real<T> large = 4 / std::numeric_limits<Real<T>>::epsilon();
-  // The last block is one of row 0 and column 1, and the first two rows of blocks are used.
-  for (const Places& c : std::initializer_list<Places>{
-           {"ng", false, false, 0, 1, 4, true},  // each column keeps its sum through the row
-           {"ng", true, false, 0, 1, 4, false},
-           {"ng", true, false, 4, 0, 5, true},
-           {"nblt", false, false, 0, 1, 4, false},  // a total for each block
-           {"nblt", false, false, 4, 0, 5, true},
-           {"nblt", true, false, 0, 1, 4, false},
-           {"nblt", true, false, 4, 0, 5, true},
-           {nullptr, false, true, 0, -1, 1, false},  // every product at once
-           {nullptr, true, true, 0, -1, 1, true}}) {
-    Blocks<T, Int> a(4, 0, c.by_columns);
-    a.value = Array<T>(a.value.size(), T{});
-    a.ptr.fill([](int64_t r) { return r ? 2 : 0; });
-    a.column[0] = 1, a.column[1] = 2;
-    for (const auto& [place, value] : {std::pair{c.large, large}, {c.one, 1}, {c.opposite, -large}})
-      if (place >= 0)
-        (c.mirrored ? a.at(place / 4, place % 4, 0) : a.at(place / 4, 0, place % 4)) = T{value};
-    Array<T> x(a.rows(), T{1}), y(a.rows(), T{Real<T>(c.mirrored)});
-    if (c.kernel)
-      this->multiply(c.kernel, 0, 1, T{1}, a, x.data(), T{}, y.data(),
-                     {block_triangular, SparseFill::upper, SparseDiag::non_unit});
+  const SparseMatrixDescriptor triangle{block_triangular, SparseFill::upper, SparseDiag::non_unit};
+  const Int begin[] = {0, 2}, column[] = {1, 2};
+  struct Places {
+    const char* kernel;
+    int large, one, opposite;  // columns, 4 to a block
+    bool survives;
+  };
+  for (const Places& c : {Places{"bsr0ng", 0, 1, 4, true},  // columns have sums through the row
+                          {"bsr1ng", 0, 1, 4, false},       // blocks have totals
+                          {"bsr1ng", 4, 0, 5, true},
+                          {"bsr0nblt", 0, 1, 4, false},
+                          {"bsr0nblt", 4, 0, 5, true},
+                          {"bsr1nblt", 0, 1, 4, false},
+                          {"bsr1nblt", 4, 0, 5, true}}) {
+    const std::string name = c.kernel;
+    std::vector<T> values(32), x(12, T{1}), y(4);
+    const auto at = [&](int place) -> T& {
+      return values[place / 4 * 16 + place % 4 * (name[3] == '1' ? 4 : 1)];
+    };
+    at(c.large) = T{large}, at(c.one) = T{1}, at(c.opposite) = T{-large};
+    const auto call = [&](auto* kernel, auto... more) {
+      kernel(0, 1, 4, 0, T{}, T{1}, y.data(), x.data(), values.data(), begin, column, more...);
+    };
+    if (name.ends_with("ng"))
+      call(this->template kernel<void(QEL_SPARSE_BSR_MV(T, Int))>(name + "_n_mv_ker"));
     else
-      this->multiply(0, 1, T{1}, a, x.data(), T{1}, y.data(), SparseOp::transpose, whole);
-    EXPECT_EQ((y[c.mirrored ? 4 : 0] == T{1}), c.survives)
-        << (c.kernel ? c.kernel : "default") << c.by_columns << c.large << c.one << c.opposite;
+      call(this->template kernel<void(QEL_SPARSE_BSR_MV(T, Int), const SparseMatrixDescriptor*)>(
+               name + "_n_mv_ker"),
+           &triangle);
+    EXPECT_EQ((y[0] == T{1}), c.survives) << name << c.large << c.one << c.opposite;
   }
+}
+
+// In a row without blocks alpha plays no part, so that an infinite one does no harm.
+TYPED_TEST(BlockProduct, leaves_empty_rows_to_beta) {
+  using T = typename TestFixture::T;
+  using Int = typename TestFixture::Int;
+  const Int begin[] = {0, 0};
+  for (const char* name : {"bsr0ng_n_mv_ker", "bsr1ng_n_mv_ker"})
+    for (const Int size : {2, 4, 9}) {
+      std::vector<T> x(size, T{1}), y(size, T{2});
+      for (const int beta : {3, 0}) {
+        this->template kernel<void(QEL_SPARSE_BSR_MV(T, Int))>(name)(
+            0, 1, size, 0, T{Real<T>(beta)}, T{std::numeric_limits<Real<T>>::infinity()}, y.data(),
+            x.data(), nullptr, begin, nullptr);
+        EXPECT_TRUE(y[0] == T{Real<T>(2 * beta)} && y[size - 1] == y[0]) << name << size;
+      }
+    }
+}
+
+template <class T, class Int>
+struct Routines;
+#define ROUTINES(w, Int, p, T)                                                 \
+  template <>                                                                  \
+  struct Routines<T, Int> {                                                    \
+    static constexpr auto create_bsr = qel_sparse_##p##_create_bsr_##w##_avx2; \
+    static constexpr auto hint = qel_sparse_set_mv_hint_##w##_avx2;            \
+    static constexpr auto optimize = qel_sparse_optimize_##w##_avx2;           \
+    static constexpr auto destroy = qel_sparse_destroy_##w##_avx2;             \
+    static constexpr auto mv = qel_sparse_##p##_mv_##w;                        \
+  };
+QEL_SPARSE_SDCZ(ROUTINES)
+
+TYPED_TEST(BlockProduct, goes_through_the_driver) {
+  using T = typename TestFixture::T;
+  using Int = typename TestFixture::Int;
+  using Call = Routines<T, Int>;
+  for (const SparseMatrixDescriptor& d : descriptors)
+    for (const SparseOp operation : operations) {
+      const Meaning m{d, operation, false};
+      const int64_t rows = 2500, size = 5;
+      const typename TestFixture::Blocks a(m, rows, size, 1, true, this->random);
+      SparseMatrixHandle<Int>* handle;
+      ASSERT_EQ(
+          Call::create_bsr(&handle, 1, MatrixLayout::column_major, rows, rows, size, a.begin.data(),
+                           a.begin.data() + 1, a.column.data(), a.values.data()),
+          success);
+      for (const int threads : {1, 4}) {
+        if (threads == 4) {
+          EXPECT_EQ(Call::hint(handle, operation, &d, 10), success);
+          EXPECT_EQ(Call::optimize(handle), success);
+        }
+        const Array<T> x(rows * size, this->random);
+        Array<T> y(rows * size, this->random);
+        const T alpha = this->random.template value<T>(), beta = this->random.template value<T>();
+        const auto want = this->product(a.elements, alpha, beta, x, y);
+        qel_core_set_threads(threads);
+        EXPECT_EQ(Call::mv(operation, &d, handle, alpha, x.data(), beta, y.data()), success);
+        qel_core_set_threads(0);
+        this->expect_near(want, y, m.name());
+      }
+      Call::destroy(handle);
+    }
 }
 
 }  // namespace

@@ -29,7 +29,6 @@ struct Routines;
     static constexpr auto create_csr = qel_sparse_##p##_create_csr_##w##_avx2; \
     static constexpr auto create_csc = qel_sparse_##p##_create_csc_##w##_avx2; \
     static constexpr auto create_coo = qel_sparse_##p##_create_coo_##w##_avx2; \
-    static constexpr auto convert_bsr = qel_sparse_convert_bsr_##w##_avx2;     \
     static constexpr auto set_value = qel_sparse_##p##_set_value_##w##_avx2;   \
     static constexpr auto hint = qel_sparse_set_mv_hint_##w##_avx2;            \
     static constexpr auto dot_hint = qel_sparse_set_dotmv_hint_##w##_avx2;     \
@@ -172,43 +171,6 @@ TYPED_TEST(SparseDriver, multiplies_what_is_not_square_or_has_no_values) {
         const bool turned = operation != SparseOp::none;
         this->expect_product(a, {whole, operation, false}, effective, turned ? n : m,
                              turned ? m : n, true, pattern ? " pattern" : "");
-      }
-}
-
-// Blocks in either layout, in several pieces. Places without an entry are zeros in them.
-TYPED_TEST(SparseDriver, multiplies_blocks) {
-  using T = typename TestFixture::T;
-  using Int = typename TestFixture::Int;
-  using Call = typename TestFixture::Call;
-  constexpr int64_t n = 600;
-  for (const SparseMatrixDescriptor& d :
-       {whole, SparseMatrixDescriptor{symmetric, SparseFill::lower, SparseDiag::unit},
-        SparseMatrixDescriptor{triangular, SparseFill::upper, SparseDiag::non_unit}})
-    for (const SparseOp operation : operations)
-      for (const MatrixLayout layout : {MatrixLayout::row_major, MatrixLayout::column_major}) {
-        std::vector<typename TestFixture::Entry> entries;
-        for (int64_t r = 0; r < n; ++r)
-          for (int64_t c = this->random.integer(0, 15); c < n; c += this->random.integer(1, 30))
-            entries.push_back({r, c, this->random.template value<T>()});
-        const Meaning m{d, operation, false};
-        const auto effective = meant(m, entries, n);
-        const typename TestFixture::Matrix csr(n, n, 1, entries, false);
-        SparseMatrixHandle<Int>* a;
-        ASSERT_EQ(Call::convert_bsr(csr.handle, 4, layout, SparseOp::none, &a), success);
-        const T alpha = this->random.template value<T>(), beta = this->random.template value<T>();
-        const Array<T> x(n, this->random), old(n, this->random);
-        const auto want = this->product(effective, alpha, beta, x, old);
-        for (const int threads : {1, 4}) {
-          const WithThreads team(threads);
-          Array<T> y = old;
-          EXPECT_EQ(Call::mv(operation, &d, a, alpha, x.data(), beta, y.data()), success);
-          this->expect_near(want, y, m.name() + " in blocks");
-        }
-        T dot;
-        Array<T> y = old;
-        EXPECT_EQ(Call::dotmv(operation, &d, a, alpha, x.data(), beta, y.data(), &dot),
-                  not_supported);
-        Call::destroy(a);
       }
 }
 
