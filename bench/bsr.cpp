@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "bench/support.hpp"
+#include "kernel_api/sparse_mv.hpp"
 #include "kernel_api/spblas.hpp"
 
 // One vector: kernel, element type and its goal for blocks of 2, 3, 4 and more.
@@ -23,6 +24,26 @@
 #define FOR_SOLVES(M)                                     \
   M(bsr_d_solve_rows, qel_spblas_avx2_dbsr_cspblas_gauss) \
   M(bsr_d_solve_columns, qel_spblas_avx2_dbsr_gauss)
+// Behind handles: general matrices, and the lower triangle.
+#define FOR_HANDLES(M)                                                      \
+  M(sparse_bsr_d_rows, qel_sparse_d_bsr0ng_n_mv_ker_i8_avx2, double)        \
+  M(sparse_bsr_d_columns, qel_sparse_d_bsr1ng_n_mv_ker_i8_avx2, double)     \
+  M(sparse_bsr_s_rows, qel_sparse_s_bsr0ng_n_mv_ker_i8_avx2, float)         \
+  M(sparse_bsr_s_columns, qel_sparse_s_bsr1ng_n_mv_ker_i8_avx2, float)      \
+  M(sparse_bsr_z_rows, qel_sparse_z_bsr0ng_n_mv_ker_i8_avx2, ComplexDouble) \
+  M(sparse_bsr_z_columns, qel_sparse_z_bsr1ng_n_mv_ker_i8_avx2, ComplexDouble)
+#define FOR_TRIANGLES(M)                                              \
+  M(sparse_bsr_d_triangle_rows, qel_sparse_d_bsr0nt_n_mv_ker_i8_avx2) \
+  M(sparse_bsr_d_triangle_columns, qel_sparse_d_bsr1nt_n_mv_ker_i8_avx2)
+#define DECLARE_HANDLE(name, function, T) \
+  QEL_KERNEL_FUNCTION(void, function, QEL_SPARSE_BSR_MV(T, int64_t))
+#define DECLARE_TRIANGLE(name, function)                                  \
+  QEL_KERNEL_FUNCTION(void, function, QEL_SPARSE_BSR_MV(double, int64_t), \
+                      const qel::sparse::SparseMatrixDescriptor* matrix)
+FOR_HANDLES(DECLARE_HANDLE)
+FOR_TRIANGLES(DECLARE_TRIANGLE)
+QEL_KERNEL_FUNCTION(int32_t, qel_sparse_d_bsr_mv_def_ker_i8_avx2,
+                    QEL_SPARSE_BSR_MV_DEFAULT(double, int64_t))
 #define DECLARE_GENERAL(name, function, T) \
   QEL_KERNEL_FUNCTION(void, function, QEL_BSR_GEMVOUT_PAR(T, int64_t))
 #define DECLARE_SYMMETRIC(name, function) \
@@ -79,6 +100,53 @@ struct Band {
   }                                                                                            \
   BENCHMARK(name)->Arg(2)->Arg(3)->Arg(4)->Arg(8);
 FOR_GENERAL(GENERAL)
+
+// The goals of general matrices: double with blocks of 2, 3, 4 and 8, single with 4.
+template <class T>
+double goal_of(int64_t size) {
+  if (std::is_same_v<T, float>) return size == 4 ? 0.75 : 0;
+  if (!std::is_same_v<T, double>) return 0;
+  return size == 2 ? 0.65 : size == 3 ? 0.75 : 0.85;
+}
+template <class T, class Function, class... Matrix>
+void multiply(benchmark::State& state, Function function, double share, const Matrix*... matrix) {
+  const Band<T> a(in_memory, state.range(0));
+  std::vector<T> x(a.m * a.size, T{1}), y(x);
+  read(state, a.bytes(), [&] {
+    function(0, a.m, a.size, 0, T{}, T{1}, y.data(), x.data(), a.value, a.begin.data(),
+             a.column.data(), matrix...);
+  });
+  set_goal(state, share * goal_of<T>(a.size));
+}
+#define HANDLE(name, function, T)                                         \
+  void name(benchmark::State& state) { multiply<T>(state, function, 1); } \
+  BENCHMARK(name)->Arg(2)->Arg(3)->Arg(4)->Arg(8);
+FOR_HANDLES(HANDLE)
+
+using namespace sparse;
+constexpr SparseMatrixDescriptor triangle{SparseMatrixKind::triangular, SparseFill::lower,
+                                          SparseDiag::non_unit},
+    mirrored{SparseMatrixKind::symmetric, SparseFill::lower, SparseDiag::non_unit},
+    whole{SparseMatrixKind::general};
+#define TRIANGLE(name, function)                                                            \
+  void name(benchmark::State& state) { multiply<double>(state, function, 0.8, &triangle); } \
+  BENCHMARK(name)->Arg(2)->Arg(3)->Arg(4)->Arg(8);
+FOR_TRIANGLES(TRIANGLE)
+
+// By the default kernel, which adds to y: 4 by 4 blocks by rows and by columns.
+void add(benchmark::State& state, SparseOp operation, const SparseMatrixDescriptor& matrix) {
+  const Band<double> a(in_memory, 4);
+  std::vector<double> x(a.m * a.size, 1), y(x);
+  read(state, a.bytes(), [&] {
+    qel_sparse_d_bsr_mv_def_ker_i8_avx2(0, a.m, 0, a.begin.data(), a.begin.data() + 1,
+                                        a.column.data(), a.value, 1, 0, x.data(), y.data(),
+                                        operation, &matrix, state.range(0), a.size);
+  });
+}
+void sparse_bsr_d_symmetric(benchmark::State& state) { add(state, SparseOp::none, mirrored); }
+void sparse_bsr_d_transposed(benchmark::State& state) { add(state, SparseOp::transpose, whole); }
+BENCHMARK(sparse_bsr_d_symmetric)->Arg(0)->Arg(1);
+BENCHMARK(sparse_bsr_d_transposed)->Arg(0)->Arg(1);
 
 #define SYMMETRIC(name, function)                                                              \
   void name(benchmark::State& state) {                                                         \

@@ -94,8 +94,9 @@ template <bool across, Joins joins, int regs, class V, class T, class Size, clas
 #pragma GCC unroll 4
       for (int g = 0; g < regs; ++g) {
         const V e = turned ? column[k] : load_count<V>(a.at + k * b + r + g * L, b - r - g * L);
-        total[g] = joins == Joins::chained ? add_half_fused(total[g], e, s)
-                                           : add_product<true>(total[g], s, e);
+        const V next = joins == Joins::chained ? add_half_fused(total[g], e, s)
+                                               : add_product<true>(total[g], s, e);
+        total[g] = next;  // the result itself, assigned at once, crashes GCC 12
       }
     };
     for_rows_of<1>(b, add);
@@ -234,8 +235,8 @@ struct BlockRows {
   static constexpr bool small = size == 2 || size == 3;
   static constexpr Joins crossing =
       small && std::same_as<Real<T>, float> ? Joins::total : Joins::at_once;
-  const BlockUse& use;
-  const Bsr<T>& a;
+  const BlockUse use;
+  const Bsr<T> a;
   Size b;
   T alpha;
   const T* x;
@@ -292,7 +293,7 @@ struct BlockRows {
     T* const to = y + i * b + r;
     V sum[1][regs] = {};
     if (use.adds) spblas::load_rows(to, 0, b - r, sum);
-    for (int64_t p = a.begin(i); p < a.end(i); ++p) {
+    for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p) {
       const int64_t c = a.column(p);
       const auto block = a.block(p, b, use.conj_own);
       if (r == 0) fetch_ahead(block);
@@ -335,7 +336,7 @@ struct BlockRows {
       if (gathers)
         for_rows_of<S::rows>(
             b, [&](auto r) __attribute__((always_inline)) { gather(i, r, side, apart); });
-      for (int64_t p = a.begin(i); use.mirrored && p < a.end(i); ++p) {
+      for (int64_t p = a.begin(i), end = a.end(i); use.mirrored && p < end; ++p) {
         const int64_t c = a.column(p);
         const auto block = a.block(p, b, use.conj_mirrored);
         if (!gathers) fetch_ahead(block);

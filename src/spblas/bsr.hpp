@@ -37,7 +37,7 @@ struct Bsr {
 // The first block of row i on the diagonal, or null.
 template <class T>
 inline const T* find_diagonal(const Bsr<T>& a, int64_t i, int64_t b) {
-  for (int64_t p = a.begin(i); p < a.end(i); ++p)
+  for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p)
     if (a.column(p) == i) return a.block(p, b).at;
   return nullptr;
 }

@@ -28,7 +28,7 @@ void multiply_diagonal(bool stored, const Bsr<T>& a, int64_t m, int64_t b, int64
     return;
   }
   for (int64_t i = 0; i < m; ++i)
-    for (int64_t p = a.begin(i); p < a.end(i); ++p)
+    for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p)
       for (int64_t r = 0; r < b && a.column(p) == i; ++r) {
         const T d = scaled(a.block(p, b).at[r * (b + 1)], alpha);
         add(i * b + r, [&](T old, T factor) {
@@ -102,7 +102,7 @@ template <bool by_columns, class T, class Size>
     if (!totals && !overwrite)
 #pragma GCC unroll 4
       for (int g = 0; g < S::regs; ++g) sum[0][g] = scaled(was[0][g], old);
-    for (int64_t p = a.begin(i); p < a.end(i); ++p) {
+    for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p) {
       const auto block = a.block(p, b);
       const Dense<const T> from{x + a.column(p) * b, 1, 1};
       fetch_ahead(block);

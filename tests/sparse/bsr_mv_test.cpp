@@ -17,7 +17,9 @@ constexpr SparseMatrixDescriptor descriptors[] = {
     {general},
     {symmetric, SparseFill::lower, SparseDiag::non_unit},
     {symmetric, SparseFill::upper, SparseDiag::unit},
+    {symmetric, SparseFill::full, SparseDiag::unit},
     {hermitian, SparseFill::upper, SparseDiag::non_unit},
+    {hermitian, SparseFill::full, SparseDiag::non_unit},
     {triangular, SparseFill::lower, SparseDiag::unit},
     {triangular, SparseFill::upper, SparseDiag::non_unit},
     {block_triangular, SparseFill::lower, SparseDiag::non_unit},
@@ -54,7 +56,8 @@ struct BlockProduct : SparseProduct<Types> {
       std::copy(columns.begin(), columns.end(), column.begin());
       values = Array<T>(columns.size() * size * size);
       const SparseMatrixKind kind = m.matrix.matrix_kind;
-      const bool by_blocks = kind == block_triangular || kind == block_diagonal;
+      const bool full = (kind == symmetric || kind == hermitian) && !m.is_mirrored();
+      const bool by_blocks = full || kind == block_triangular || kind == block_diagonal;
       for (int64_t r = 0; r < rows; ++r)
         for (int64_t p = begin[r] - base; p < begin[r + 1] - base; ++p)
           for (int64_t i = 0; i < size * size; ++i) {
@@ -70,7 +73,8 @@ struct BlockProduct : SparseProduct<Types> {
           }
       if (m.has_ones())
         for (int64_t i = 0; i < rows * size; ++i) elements.push_back({i, i, T{1}});
-      if (m.operation == SparseOp::none) return;
+      // What is stored in full is taken for its own transpose, or conjugate transpose.
+      if (m.operation == SparseOp::none || (full && m.overwrites())) return;
       for (Entry<T>& e : elements) {
         std::swap(e.row, e.column);
         if (m.operation == SparseOp::conjugate_transpose) e.value = conj(e.value);
@@ -188,6 +192,62 @@ TEST(BlockProductOrder, follows_from_how_a_block_is_stored) {
            SparseOp::conjugate_transpose, &whole, by_columns, size);
     EXPECT_EQ(y[0].re, result) << size << (by_columns ? " by columns" : " by rows");
   }
+}
+
+// A large number, 1 and its opposite in the first row of two blocks of 4 by 4: the 1 gets lost
+// where it joins a sum that holds a large number.
+TYPED_TEST(BlockProduct, keeps_sums_as_the_storage_tells) {
+  using T = typename TestFixture::T;
+  using Int = typename TestFixture::Int;
+  const Real<T> large = 4 / std::numeric_limits<Real<T>>::epsilon();
+  const SparseMatrixDescriptor triangle{block_triangular, SparseFill::upper, SparseDiag::non_unit};
+  const Int begin[] = {0, 2}, column[] = {1, 2};
+  struct Places {
+    const char* kernel;
+    int large, one, opposite;  // columns, 4 to a block
+    bool survives;
+  };
+  for (const Places& c : {Places{"bsr0ng", 0, 1, 4, true},  // columns have sums through the row
+                          {"bsr1ng", 0, 1, 4, false},       // blocks have totals
+                          {"bsr1ng", 4, 0, 5, true},
+                          {"bsr0nblt", 0, 1, 4, false},
+                          {"bsr0nblt", 4, 0, 5, true},
+                          {"bsr1nblt", 0, 1, 4, false},
+                          {"bsr1nblt", 4, 0, 5, true}}) {
+    const std::string name = c.kernel;
+    std::vector<T> values(32), x(12, T{1}), y(4);
+    const auto at = [&](int place) -> T& {
+      return values[place / 4 * 16 + place % 4 * (name[3] == '1' ? 4 : 1)];
+    };
+    at(c.large) = T{large}, at(c.one) = T{1}, at(c.opposite) = T{-large};
+    const auto call = [&](auto* kernel, auto... more) {
+      kernel(0, 1, 4, 0, T{}, T{1}, y.data(), x.data(), values.data(), begin, column, more...);
+    };
+    if (name.ends_with("ng"))
+      call(this->template kernel<void(QEL_SPARSE_BSR_MV(T, Int))>(name + "_n_mv_ker"));
+    else
+      call(this->template kernel<void(QEL_SPARSE_BSR_MV(T, Int), const SparseMatrixDescriptor*)>(
+               name + "_n_mv_ker"),
+           &triangle);
+    EXPECT_EQ((y[0] == T{1}), c.survives) << name << c.large << c.one << c.opposite;
+  }
+}
+
+// In a row without blocks alpha plays no part, so that an infinite one does no harm.
+TYPED_TEST(BlockProduct, leaves_empty_rows_to_beta) {
+  using T = typename TestFixture::T;
+  using Int = typename TestFixture::Int;
+  const Int begin[] = {0, 0};
+  for (const char* name : {"bsr0ng_n_mv_ker", "bsr1ng_n_mv_ker"})
+    for (const Int size : {2, 4, 9}) {
+      std::vector<T> x(size, T{1}), y(size, T{2});
+      for (const int beta : {3, 0}) {
+        this->template kernel<void(QEL_SPARSE_BSR_MV(T, Int))>(name)(
+            0, 1, size, 0, T{Real<T>(beta)}, T{std::numeric_limits<Real<T>>::infinity()}, y.data(),
+            x.data(), nullptr, begin, nullptr);
+        EXPECT_TRUE(y[0] == T{Real<T>(2 * beta)} && y[size - 1] == y[0]) << name << size;
+      }
+    }
 }
 
 template <class T, class Int>
