@@ -29,6 +29,19 @@ SparseStatus check(SparseOp operation, const SparseMatrixDescriptor* descriptor,
   return square || matrix.matrix_kind == SparseMatrixKind::general ? success : invalid_value;
 }
 
+// Whether the entries of the lines follow each other.
+template <class Int>
+bool follow(const MatrixRecord<Int>& m) {
+  return m.contiguous() && m.col_index.data;
+}
+
+// The values as the operation takes them; null when they are not at hand.
+template <class T, class Int>
+const T* values_of(const MatrixRecord<Int>& m, SparseOp operation) {
+  const bool conjugated = Complex<T> && operation == SparseOp::conjugate_transpose;
+  return static_cast<const T*>((conjugated ? m.conj_values : m.values).data);
+}
+
 // Lines in pieces of some 64,000 entries, which depend on the matrix alone. Where `ptr` tells how
 // they follow each other, pieces have equally many entries and lines together.
 template <class Int>
@@ -53,8 +66,7 @@ struct Pieces {
 };
 template <class Int>
 Pieces<Int> pieces_of(const MatrixRecord<Int>& m) {
-  return {m.contiguous() && m.col_index.data ? m.row_begin.data : nullptr, m.rows,
-          m.nnz * m.block_size * m.block_size};
+  return {follow(m) ? m.row_begin.data : nullptr, m.rows, m.nnz * m.block_size * m.block_size};
 }
 
 // The sum of work(first line, last line) over the pieces, in their order.

@@ -49,13 +49,12 @@ struct Product : Kernels<T, Int> {
   // Rows of op(A) as they are stored; null when they are not at hand.
   const MatrixRecord<Int>* rows() const {
     const MatrixRecord<Int>* m = a.by_rows(operation != SparseOp::none);
-    const bool whole = matrix.matrix_kind == SparseMatrixKind::general && m && m->contiguous() &&
-                       m->col_index.data && values_of(*m);
+    const bool whole =
+        matrix.matrix_kind == SparseMatrixKind::general && m && follow(*m) && values_of(*m);
     return whole ? m : nullptr;
   }
   const T* values_of(const MatrixRecord<Int>& m) const {
-    const bool conjugated = Complex<T> && operation == SparseOp::conjugate_transpose;
-    return static_cast<const T*>((conjugated ? m.conj_values : m.values).data);
+    return sparse::values_of<T>(m, operation);
   }
 
   void multiply(const MatrixRecord<Int>& m) const {

@@ -188,14 +188,11 @@ struct Product : Kernels<T, Int> {
     if (dot) *dot = sum;
     return SparseStatus::success;
   }
-  static bool follow(const MatrixRecord<Int>& m) { return m.contiguous() && m.col_index.data; }
   static int64_t team_for(const Pieces<Int>& pieces) {
     return std::min(threads::count(), pieces.count);
   }
-  // As the operation takes them; null when they are not at hand.
   const T* values_of(const MatrixRecord<Int>& m) const {
-    const bool conjugated = Complex<T> && operation == SparseOp::conjugate_transpose;
-    return static_cast<const T*>((conjugated ? m.conj_values : m.values).data);
+    return sparse::values_of<T>(m, operation);
   }
   T dot_of(int64_t first, int64_t last) const {
     T sum{};
@@ -346,10 +343,10 @@ SparseStatus multiply(SparseOp operation, const SparseMatrixDescriptor* descript
                       bool with_dot) {
   using enum SparseFormat;
   SparseMatrixDescriptor matrix;
-  const SparseStatus status =
-      check<T>(operation, descriptor, a, {x, y, with_dot ? dot : y}, {csr, csc, bsr}, matrix);
-  if (with_dot && status == SparseStatus::success && a->format == bsr)
-    return SparseStatus::not_supported;
+  const auto checked = [&](std::initializer_list<SparseFormat> formats) {
+    return check<T>(operation, descriptor, a, {x, y, with_dot ? dot : y}, formats, matrix);
+  };
+  const SparseStatus status = with_dot ? checked({csr, csc}) : checked({csr, csc, bsr});
   if (status != SparseStatus::success) return status;
   if (with_dot && a->matrix->rows != a->matrix->cols) return SparseStatus::invalid_value;
   return Product<T, Int>{{}, *a, operation, matrix, alpha, x, beta, y, dot}.run();

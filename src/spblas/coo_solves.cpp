@@ -42,10 +42,8 @@ struct Divisor<T> {
     return {narrowed(Vec<double, 4>{(*this)(Vec<ComplexDouble, 2>{wide.v}).v}).v};
   }
   Vec<ComplexFloat, 4> operator()(Vec<ComplexFloat, 4> x) const {
-    using Half = Vec<ComplexFloat, 2>;
-    const Half low{(Half::Native)_mm256_castps256_ps128((__m256)x.v)};
-    const Half high{(Half::Native)_mm256_extractf128_ps((__m256)x.v, 1)};
-    return {(Vec<ComplexFloat, 4>::Native)_mm256_set_m128((*this)(high).v, (*this)(low).v)};
+    return {(Vec<ComplexFloat, 4>::Native)_mm256_set_m128((*this)(half_of<1>(x)).v,
+                                                          (*this)(half_of<0>(x)).v)};
   }
 };
 

@@ -8,6 +8,7 @@
 #include "kernel_api/sparse_handles.hpp"
 #include "kernel_api/sparse_mm.hpp"
 #include "sparse/handle.hpp"
+#include "tests/sparse/joined.hpp"
 #include "tests/sparse/products.hpp"
 #include "tests/spblas/dense.hpp"
 #include "tests/support/memory.hpp"
@@ -116,24 +117,6 @@ TYPED_TEST(SparseTimesDense, is_the_product_by_every_kernel) {
 
 // ---- orders ----
 
-// Complex products join a sum by fused steps alone, or only with the real part of the first factor.
-template <class T>
-T add_fused(T sum, T a, T b) {
-  if constexpr (Complex<T>)
-    return {std::fma(b.im, -a.im, std::fma(b.re, a.re, sum.re)),
-            std::fma(b.im, a.re, std::fma(b.re, a.im, sum.im))};
-  else
-    return std::fma(a, b, sum);
-}
-template <class T>
-T add_half_fused(T sum, T a, T b) {
-  if constexpr (Complex<T>)
-    return {std::fma(a.re, b.re, sum.re) - rounded(a.im * b.im),
-            std::fma(a.re, b.im, sum.im) + rounded(a.im * b.re)};
-  else
-    return std::fma(a, b, sum);
-}
-
 // One element of C, as the kind of call asks for it.
 template <class T, class Int>
 T element_of(const Blocks<T, Int>& a, bool as_blocks, bool dense_by_columns, int64_t i, int64_t j,
@@ -141,9 +124,9 @@ T element_of(const Blocks<T, Int>& a, bool as_blocks, bool dense_by_columns, int
   const int64_t size = a.size, inside = i % size;
   const bool overwrite = is_zero(beta), small = size == 2 || size == 3;
   const auto scaled_old = [&] { return overwrite ? T{} : mul(beta, old); };
-  const auto end = [&](T sum) { return overwrite ? sum : add_fused(sum, beta, old); };
+  const auto end = [&](T sum) { return overwrite ? sum : fused(sum, beta, old); };
   const auto end_of_total = [&](T sum) {
-    return overwrite ? mul(alpha, sum) : add_fused(scaled_old(), alpha, sum);
+    return overwrite ? mul(alpha, sum) : fused(scaled_old(), alpha, sum);
   };
   const auto terms = [&](const auto& take) {
     a.row(i / size, [&](int64_t p, int64_t c) {
@@ -160,32 +143,32 @@ T element_of(const Blocks<T, Int>& a, bool as_blocks, bool dense_by_columns, int
   T sum{}, total{};
   if (!as_blocks) {
     if (!Complex<T>) {
-      terms([&](int64_t, T e, T b) { sum = add_fused(sum, e, b); });
+      terms([&](int64_t, T e, T b) { sum = fused(sum, e, b); });
       return end_of_total(sum);
     }
     sum = scaled_old();
-    terms([&](int64_t, T e, T b) { sum = add_fused(sum, scaled(e, alpha), b); });
+    terms([&](int64_t, T e, T b) { sum = fused(sum, scaled(e, alpha), b); });
     return sum;
   }
   if (!dense_by_columns) {
     terms([&](int64_t n, T e, T b) {
-      total = n ? add_half_fused(total, e, b) : mul(e, b);
-      if (n == size - 1) sum = add_half_fused(sum, total, alpha);
+      total = n ? half_fused(total, e, b) : mul(e, b);
+      if (n == size - 1) sum = half_fused(sum, total, alpha);
     });
     return end(sum);
   }
   if (Complex<T>) {
-    terms([&](int64_t, T e, T b) { sum = add_fused(sum, mul(alpha, e), b); });
+    terms([&](int64_t, T e, T b) { sum = fused(sum, mul(alpha, e), b); });
     return end(sum);
   }
   if (small && a.by_columns) {
-    terms([&](int64_t, T e, T b) { sum = add_fused(sum, e, b); });
+    terms([&](int64_t, T e, T b) { sum = fused(sum, e, b); });
     return end_of_total(sum);
   }
   if (a.by_columns) sum = scaled_old();
   terms([&](int64_t n, T e, T b) {
-    total = add_fused(n ? total : T{}, e, b);
-    if (n == size - 1) sum = add_fused(sum, alpha, total);
+    total = fused(n ? total : T{}, e, b);
+    if (n == size - 1) sum = fused(sum, alpha, total);
   });
   return a.by_columns ? sum : end(sum);
 }

@@ -3,6 +3,7 @@
 
 #include "kernel_api/sparse_products.hpp"
 #include "tests/sparse/blocks.hpp"
+#include "tests/sparse/joined.hpp"
 
 namespace qel::test {
 namespace {
@@ -13,22 +14,6 @@ TYPED_TEST_SUITE(ProductOrders, Widths);
 
 // ---- how a term joins a sum ----
 
-template <class T>
-T fused(T sum, T a, T b) {
-  if constexpr (Complex<T>)
-    return {std::fma(-a.im, b.im, std::fma(a.re, b.re, sum.re)),
-            std::fma(a.re, b.im, std::fma(a.im, b.re, sum.im))};
-  else
-    return std::fma(a, b, sum);
-}
-template <class T>
-T half_fused(T sum, T lead, T other) {
-  if constexpr (Complex<T>)
-    return {std::fma(lead.re, other.re, sum.re) - rounded(lead.im * other.im),
-            std::fma(lead.re, other.im, sum.im) + rounded(lead.im * other.re)};
-  else
-    return std::fma(lead, other, sum);
-}
 template <class T>
 T finished(T sum, T a, T b) {
   return sum + mul(a, b);

@@ -5,16 +5,12 @@
 #include <array>
 
 #include "kernel_api/spblas.hpp"
+#include "tests/spblas/dense.hpp"
 #include "tests/spblas/names.hpp"
 #include "tests/support/wide.hpp"
 
 namespace qel::test {
 namespace {
-
-template <class Int>
-std::string build() {
-  return sizeof(Int) == 4 ? "qel_spblas_lp64_avx2_" : "qel_spblas_avx2_";
-}
 
 // Blocks in compressed rows, with a gap behind each row. Elements are poison until they are set.
 template <class T, class Int>
@@ -52,19 +48,6 @@ struct Blocks {
       for (Int r = 0; r < size; ++r)
         for (Int c = 0; c < size; ++c) take(p.row * size + r, p.column * size + c, at(p, r, c));
   }
-};
-
-// A dense matrix by columns, or by rows as the transpose of one.
-template <class T>
-struct DenseMatrix {
-  Matrix<T> stored;
-  bool by_columns;
-  DenseMatrix(int64_t rows, int64_t columns, bool by_columns, int64_t gap, Random& random)
-      : stored(by_columns ? rows : columns, by_columns ? columns : rows,
-               (by_columns ? rows : columns) + gap, random),
-        by_columns(by_columns) {}
-  T& operator()(int64_t r, int64_t c) { return by_columns ? stored(r, c) : stored(c, r); }
-  T* data() { return stored.data(); }
 };
 
 // A kind of matrix and the codes of a call.
@@ -128,16 +111,7 @@ void multiply(const Kind& kind, Int n, T alpha, const Blocks<T, Int>& a, const T
 
 template <class Width>
 class BsrKernels : public testing::Test {};
-using Widths = testing::Types<int64_t, int32_t>;
 TYPED_TEST_SUITE(BsrKernels, Widths);
-
-template <class Check>
-void for_all_precisions(const Check& check) {
-  check(float{});
-  check(double{});
-  check(ComplexFloat{});
-  check(ComplexDouble{});
-}
 
 // In no order, some twice, and the diagonal missing, in the middle, last and twice.
 const std::vector<std::vector<int>> pattern{{1, 0, 3}, {}, {4, 2, 0, 4, 2}, {0, 1}, {3, 1, 4}};
@@ -163,8 +137,7 @@ TYPED_TEST(BsrKernels, multiply_dense_matrices_as_their_codes_say) {
               one_based && (kind.name == "skew" || kind.name == "diag" || kind.name == "tr");
           const int64_t n = block_rows * size, columns = single ? 1 : s.columns,
                         gap = columns == 1 ? 0 : 3;
-          DenseMatrix<T> x(n, columns, one_based, gap, random),
-              y(n, columns, one_based, gap, random);
+          Dense<T> x(n, columns, one_based, random, gap), y(n, columns, one_based, random, gap);
           const T alpha = random.value<T>();
           std::vector<Sum<T>> want(n * columns);
           const auto add = [&](int64_t i, int64_t j, T value) {
@@ -180,7 +153,8 @@ TYPED_TEST(BsrKernels, multiply_dense_matrices_as_their_codes_say) {
           });
           if (kind.name == "diag" && kind.diag != 1)
             for (int64_t i = 0; i < n; ++i) add(i, i, T{1});
-          multiply<T, Int>(kind, s.columns, alpha, a, x.data(), x.stored.ld, y.data(), y.stored.ld);
+          multiply<T, Int>(kind, s.columns, alpha, a, x.stored.data(), x.stored.ld, y.stored.data(),
+                           y.stored.ld);
           for (int64_t i = 0; i < n; ++i)
             for (int64_t c = 0; c < columns; ++c)
               ASSERT_LE(distance(y(i, c), want[i * columns + c]), 8)
@@ -256,11 +230,12 @@ Array<T> first_column(const Kind& kind, bool one_based, Int size, Int columns) {
   Blocks<T, Int> a(block_rows, size, one_based, pattern, 0, 0);
   a.visit([&](int64_t, int64_t, T& element) { element = random.value<T>(); });
   const int64_t n = block_rows * size;
-  DenseMatrix<T> x(n, columns, one_based, 0, random), y(n, columns, one_based, 0, random);
+  Dense<T> x(n, columns, one_based, random, 0), y(n, columns, one_based, random, 0);
   // These do not depend on the number of columns.
   Random own(2);
   for (int64_t i = 0; i < n; ++i) x(i, 0) = own.value<T>(), y(i, 0) = own.value<T>();
-  multiply<T, Int>(kind, columns, T{3}, a, x.data(), x.stored.ld, y.data(), y.stored.ld);
+  multiply<T, Int>(kind, columns, T{3}, a, x.stored.data(), x.stored.ld, y.stored.data(),
+                   y.stored.ld);
   Array<T> column(n);
   column.fill([&](int64_t i) { return y(i, 0); });
   return column;
@@ -390,7 +365,7 @@ TYPED_TEST(BsrKernels, solve_with_either_triangle) {
           const Solve s{codes % 2 == 0, codes / 2 % 2 == 0, codes / 4 % 2 == 0, codes / 8 == 0};
           Blocks<T, Int> a(4, size, s.one_based, full, 1, 1, columns);
           const int64_t n = 4 * size, gap = columns == 1 ? 0 : 2;
-          DenseMatrix<T> x(n, columns, s.one_based, gap, random), right = x;
+          Dense<T> x(n, columns, s.one_based, random, gap), right = x;
           std::vector<Sum<T>> got(n * columns);
           std::vector<std::tuple<int64_t, int64_t, T>> elements;
           a.visit([&](int64_t r, int64_t c, T& element) {
@@ -403,7 +378,7 @@ TYPED_TEST(BsrKernels, solve_with_either_triangle) {
               element = r == c ? element + 3 : element / n;
             elements.push_back({r, c, element});
           });
-          solve<T, Int>(s, a, columns, x.data(), x.stored.ld);
+          solve<T, Int>(s, a, columns, x.stored.data(), x.stored.ld);
           for (int64_t j = 0; j < columns; ++j) {
             for (const auto& [r, c, element] : elements)
               got[r * columns + j].add(wide(element) * wide(x(c, j)));

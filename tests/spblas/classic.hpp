@@ -8,21 +8,10 @@
 
 namespace qel::test {
 
-using Widths = testing::Types<int64_t, int32_t>;
-
 // The export with that name behind the letter of its precision. Converters have `qel_` before it.
 template <class T, class Int, class Function>
 Function* kernel(const char* name, const char* before = "") {
-  return find<Function>(std::string("qel_spblas_") + (sizeof(Int) == 4 ? "lp64_" : "") + "avx2_" +
-                        before + letter<T> + name);
-}
-
-template <class Check>
-void for_all_precisions(Check check) {
-  check(float{});
-  check(double{});
-  check(ComplexFloat{});
-  check(ComplexDouble{});
+  return find<Function>(build<Int>() + before + letter<T> + name);
 }
 
 }  // namespace qel::test

@@ -73,17 +73,7 @@ std::vector<std::string> letters_of_products() {
 }
 
 template <class Width>
-class CooKernels : public testing::Test {
- public:
-  template <class Check>
-  static void for_all_precisions(Check check) {
-    check(float{}, Width{});
-    check(double{}, Width{});
-    check(ComplexFloat{}, Width{});
-    check(ComplexDouble{}, Width{});
-  }
-};
-using Widths = testing::Types<int64_t, int32_t>;
+class CooKernels : public testing::Test {};
 TYPED_TEST_SUITE(CooKernels, Widths);
 
 // Some rows in a run, some entries twice; what is not part of the matrix is NaN, and with one
@@ -104,7 +94,8 @@ std::vector<Entry<T>> some_entries(const KernelName& name, int64_t m, int64_t k,
 }
 
 TYPED_TEST(CooKernels, multiply_by_the_matrix_the_name_describes) {
-  TestFixture::for_all_precisions([]<class T, class Int>(T, Int) {
+  using Int = TypeParam;
+  for_all_precisions([]<class T>(T) {
     Random random;
     for (const auto& letters : letters_of_products<T>())
       for (const int base : {0, 1})
@@ -194,7 +185,8 @@ void add_plainly(const Product& p, T alpha, const std::vector<Entry<T>>& entries
 }
 
 TYPED_TEST(CooKernels, round_as_stated_in_every_column) {
-  TestFixture::for_all_precisions([]<class T, class Int>(T, Int) {
+  using Int = TypeParam;
+  for_all_precisions([]<class T>(T) {
     Random random;
     for (const auto& letters : letters_of_products<T>())
       for (const int base : {0, 1})
@@ -219,7 +211,8 @@ TYPED_TEST(CooKernels, round_as_stated_in_every_column) {
 
 // B comes by columns, the sums are kept by rows, and the result is handed back by columns.
 TYPED_TEST(CooKernels, multiply_in_two_work_arrays) {
-  TestFixture::for_all_precisions([]<class T, class Int>(T, Int) {
+  using Int = TypeParam;
+  for_all_precisions([]<class T>(T) {
     Random random;
     for (const auto& [m, k] : {std::pair{20, 13}, {13, 20}}) {
       const KernelName name{"ng__", 1, false};
@@ -292,7 +285,8 @@ std::vector<Entry<T>> some_triangle(const Solve& solve, int64_t m, Random& rando
 }
 
 TYPED_TEST(CooKernels, solve_with_the_matrix_the_name_describes) {
-  TestFixture::for_all_precisions([]<class T, class Int>(T, Int) {
+  using Int = TypeParam;
+  for_all_precisions([]<class T>(T) {
     Random random;
     const int64_t m = 40;
     for (const int columns : {0, 1, 3, 37})

@@ -335,9 +335,8 @@ TEST(CsrOrder, rounds_diagonal_entries_within_blocks) {
 // Two products outside the pattern, on rows of 0, 3, 5 and 9 entries with one column twice.
 TYPED_TEST(CsrProduct, without_factors_overwrites_y) {
   using Int = TypeParam;
-  const std::string build = sizeof(Int) == 4 ? "qel_spblas_lp64_avx2_" : "qel_spblas_avx2_";
   const auto multiply =
-      find<void(QEL_CSR_GEMVOUT_PAR(double, Int))>(build + "dcsr1ng__f__gemvout_par");
+      find<void(QEL_CSR_GEMVOUT_PAR(double, Int))>(build<Int>() + "dcsr1ng__f__gemvout_par");
   Array<Int> begin(5), indx(17);
   Array<double> val(17), x(9), y(5);
   for (int r = 0, at = 1; r < 5; ++r) begin[r] = at, at += std::array{0, 3, 5, 9, 0}[r];
@@ -357,8 +356,7 @@ TYPED_TEST(CsrProduct, without_factors_overwrites_y) {
 // nothing. Column 2 comes twice in a row, side by side.
 TYPED_TEST(CsrProduct, of_a_symmetric_matrix_adds_to_y) {
   using Int = TypeParam;
-  const std::string build = sizeof(Int) == 4 ? "qel_spblas_lp64_avx2_" : "qel_spblas_avx2_";
-  const auto add = find<void(QEL_CSRSYMMVS(double, Int))>(build + "dcsrsymmvs");
+  const auto add = find<void(QEL_CSRSYMMVS(double, Int))>(build<Int>() + "dcsrsymmvs");
   const std::vector<std::vector<int>> columns{
       {0, 2, 1}, {}, {2}, {0, 3, 1}, {0, 1, 2, 2, 4}, {0, 1, 2, 2, 3, 4, 6, 7, 8, 5}, {}, {}, {}};
   for (Int base : {0, 1}) {

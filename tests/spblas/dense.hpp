@@ -9,12 +9,12 @@ template <class T>
 struct Dense {
   Matrix<T> stored;
   bool by_columns;
-  Dense(int64_t rows, int64_t columns, bool by_columns, T value = poison<T>())
+  Dense(int64_t rows, int64_t columns, bool by_columns, T value = poison<T>(), int64_t gap = 3)
       : stored(by_columns ? rows : columns, by_columns ? columns : rows,
-               (by_columns ? rows : columns) + 3, value),
+               (by_columns ? rows : columns) + gap, value),
         by_columns(by_columns) {}
-  Dense(int64_t rows, int64_t columns, bool by_columns, Random& random)
-      : Dense(rows, columns, by_columns) {
+  Dense(int64_t rows, int64_t columns, bool by_columns, Random& random, int64_t gap = 3)
+      : Dense(rows, columns, by_columns, poison<T>(), gap) {
     for (int64_t r = 0; r < rows; ++r)  // the same numbers in both layouts
       for (int64_t c = 0; c < columns; ++c) (*this)(r, c) = random.value<T>();
   }

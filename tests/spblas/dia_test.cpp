@@ -12,11 +12,6 @@
 namespace qel::test {
 namespace {
 
-template <class Int>
-std::string build() {
-  return sizeof(Int) == 4 ? "qel_spblas_lp64_avx2_" : "qel_spblas_avx2_";
-}
-
 // Diagonals of a matrix with so many rows and columns; what lies outside it must not be read.
 template <class T, class Int>
 struct Diagonals {
@@ -107,23 +102,14 @@ void multiply(const Letters& letters, T alpha, const Diagonals<T, Int>& a, const
 }
 
 template <class Width>
-class DiaKernels : public testing::Test {
- public:
-  template <class Check>
-  static void for_all_precisions(Check check) {
-    check(float{}, Width{});
-    check(double{}, Width{});
-    check(ComplexFloat{}, Width{});
-    check(ComplexDouble{}, Width{});
-  }
-};
-using Widths = testing::Types<int64_t, int32_t>;
+class DiaKernels : public testing::Test {};
 TYPED_TEST_SUITE(DiaKernels, Widths);
 
 // Distances in no order, some twice, some outside the matrix; ten diagonals with their mirrors are
 // more than go together.
 TYPED_TEST(DiaKernels, multiply_by_the_matrix_the_name_describes) {
-  TestFixture::for_all_precisions([]<class T, class Int>(T, Int) {
+  using Int = TypeParam;
+  for_all_precisions([]<class T>(T) {
     Random random;
     for (const int columns : {1, 3, 6})
       for (const bool many : {false, true})
@@ -321,7 +307,8 @@ Diagonals<T, Int> triangle(const Letters& letters, int64_t n, std::vector<int64_
 }
 
 TYPED_TEST(DiaKernels, solve_with_the_matrix_the_name_describes) {
-  TestFixture::for_all_precisions([]<class T, class Int>(T, Int) {
+  using Int = TypeParam;
+  for_all_precisions([]<class T>(T) {
     Random random;
     const int64_t n = 150;
     for (const std::vector<int64_t>& far :

@@ -27,6 +27,22 @@ Function* find(const std::string& name) {
   return reinterpret_cast<Function*>(found);
 }
 
+// How the names of the classic kernels begin.
+template <class Int>
+std::string build() {
+  return sizeof(Int) == 4 ? "qel_spblas_lp64_avx2_" : "qel_spblas_avx2_";
+}
+
+using Widths = testing::Types<int64_t, int32_t>;
+
+template <class Check>
+void for_all_precisions(Check check) {
+  check(float{});
+  check(double{});
+  check(ComplexFloat{});
+  check(ComplexDouble{});
+}
+
 template <class T>
 struct Entry {
   int64_t row, column;
@@ -46,8 +62,8 @@ struct KernelName {
   bool conjugated() const { return op() == 'c' || op() == 's' || (shape() == 'h' && op() == 't'); }
   template <class T, class Int>
   std::string export_name(const std::string& storage, const std::string& work) const {
-    return std::string("qel_spblas_") + (sizeof(Int) == 4 ? "lp64_" : "") + "avx2_" + letter<T> +
-           storage + char('0' + base) + letters + (by_columns ? "f__" : "c__") + work;
+    return build<Int>() + letter<T> + storage + char('0' + base) + letters +
+           (by_columns ? "f__" : "c__") + work;
   }
 
   // Whether an entry is part of the matrix.

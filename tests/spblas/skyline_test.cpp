@@ -109,14 +109,13 @@ TYPED_TEST(Skyline, scalars_vectors_and_memory) {
             EXPECT_TRUE(b(i, j) == (is_zero(beta) ? a(i, j) : a(i, j) + T{10}));
       }
   });
-  const std::string build = sizeof(Int) == 4 ? "qel_spblas_lp64_avx2_" : "qel_spblas_avx2_";
   const int64_t live = qel_core_live_blocks(), none = 0, bytes = 100;
-  const auto allocate = find<void*(const int64_t*)>(build + "spmalloc");
+  const auto allocate = find<void*(const int64_t*)>(build<Int>() + "spmalloc");
   EXPECT_EQ(allocate(&none), nullptr);
   void* block = allocate(&bytes);
   EXPECT_EQ(reinterpret_cast<uintptr_t>(block) % 128, 0u);
   EXPECT_EQ(qel_core_live_blocks(), live + 1);
-  find<void(void**)>(build + "spfree")(&block);
+  find<void(void**)>(build<Int>() + "spfree")(&block);
   EXPECT_NE(block, nullptr);
   EXPECT_EQ(qel_core_live_blocks(), live);
 }
