@@ -37,16 +37,7 @@ struct Share {
   int64_t from(int64_t j) const { return n / parts * j + std::min(j, n % parts); }
 };
 
-// The next length with small factors only.
-int64_t good_length(int64_t n) {
-  int64_t best = INT64_MAX;
-  for (const int64_t odd : {1, 3, 5, 9, 15, 25, 27, 45, 75}) {
-    int64_t m = odd * (n > 8 ? 4 : 1);
-    while (m < n) m *= 2;
-    best = std::min(best, m);
-  }
-  return best;
-}
+int64_t good_length(int64_t n) { return dft::good_length(n, n > 8 ? 4 : 1); }
 
 // Transforms of dense arrays in place. Rows of real data have room for n / 2 + 1 complex values.
 template <class S>

@@ -11,15 +11,6 @@ template <class C>
 class Chirp {
   using V = Vec<C>;
 
-  static int64_t padded(int64_t n) {
-    int64_t best = std::numeric_limits<int64_t>::max();
-    for (const int64_t odd : {1, 3, 5, 9, 15, 25, 27, 45, 75}) {
-      int64_t m = odd * V::lanes * V::lanes;
-      while (m < 2 * n - 1) m *= 2;
-      best = std::min(best, m);
-    }
-    return best;
-  }
   // out = factor * in, or conj(factor) * in
   static void multiply(Dir dir, int64_t n, const C* factors, const C* in, C* out) {
     const auto some = [=](auto load, auto store, int64_t j) {
@@ -37,7 +28,7 @@ class Chirp {
 
  public:
   Status make(int64_t n, Memory& memory) {
-    n_ = n, m_ = padded(n);
+    n_ = n, m_ = good_length(2 * n - 1, V::lanes * V::lanes);
     const Roots<C> circle(2 * n), roots(m_);
     C* const chirp = memory.take<C>(n);
     C* const kernel = memory.take<C>(m_);

@@ -2,6 +2,7 @@
 
 // Discrete Fourier transforms of one length, complex and real: one line, or many side by side.
 
+#include <algorithm>
 #include <cstddef>
 #include <utility>
 
@@ -82,6 +83,17 @@ struct RealLine {
 template <class L>
 Status make_line(int64_t n, Memory& memory, L* line) {
   return n < 1 ? invalid : line->make(n, memory);
+}
+
+// For callers that may choose: the next length from n on that is `least` times small factors.
+inline int64_t good_length(int64_t n, int64_t least) {
+  int64_t best = INT64_MAX;
+  for (const int64_t odd : {1, 3, 5, 9, 15, 25, 27, 45, 75}) {
+    int64_t m = odd * least;
+    while (m < n) m *= 2;
+    best = std::min(best, m);
+  }
+  return best;
 }
 
 }  // namespace qel::dft
