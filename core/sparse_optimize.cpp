@@ -19,8 +19,5 @@ QEL_SPARSE_WIDTHS(NO_PLAN, bsr_mm)
 QEL_SPARSE_WIDTHS(NO_PLAN, csr_trsv)
 QEL_SPARSE_WIDTHS(NO_PLAN, bsr_trsv)
 QEL_SPARSE_WIDTHS(NO_PLAN, bsr_trsm)
-// Smoothers.
-QEL_SPARSE_WIDTHS(NO_PLAN, csr_symgs)
-QEL_SPARSE_WIDTHS(NO_PLAN, csr_lu_smoother)
-QEL_SPARSE_WIDTHS(NO_PLAN, bsr_lu_smoother)
+// Over-relaxation.
 QEL_SPARSE_WIDTHS(NO_PLAN, csr_sorv)
