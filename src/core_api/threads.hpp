@@ -26,4 +26,13 @@ void parallel(const Part& part) {
       const_cast<Part*>(&part));
 }
 
+// part(j) for every j below `parts`.
+template <class Part>
+void each_part(int64_t parts, const Part& part) {
+  if (parts == 1) return part(0);
+  parallel([&](int64_t i, int64_t n) {
+    for (int64_t j = i; j < parts; j += n) part(j);
+  });
+}
+
 }  // namespace qel::core
