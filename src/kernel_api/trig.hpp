@@ -11,10 +11,10 @@ struct TrigParams {
   int64_t n;                 // intervals, at least 2
   int64_t errors, warnings;  // 0 silent, positive: to the screen, negative: to the log file
   int64_t unused[2];
-  int64_t type;        // 0 to 5
-  int64_t status;      // of the last call; after anything but 0, only init and free go on
-  int64_t prepares;    // 0: commit only checks
-  int64_t names_as_c;  // messages count the elements of arrays from 0, else from 1
+  int64_t type;      // 0 to 5
+  int64_t status;    // of the last call; after anything but 0, only init and free go on
+  int64_t prepares;  // 0: commit only checks
+  int64_t from_0;    // how messages count the elements of arrays; else from 1
   int64_t threads;
   int64_t bare;  // results are not normalised, ends not checked; type 3 begins at f[0]
 };
@@ -32,3 +32,7 @@ QEL_TRIG_TRANSFORMS(_s_, float)
 QEL_TRIG_TRANSFORMS(_d_, double)
 QEL_TRIG_TRANSFORMS(__s_, float)
 QEL_TRIG_TRANSFORMS(__d_, double)
+#define QEL_TRIG_FREE(name) \
+  QEL_KERNEL_FUNCTION(void, name, void** handle, TrigParams* params, int64_t* status)
+QEL_TRIG_FREE(qel_pdett_avx2_free_trig_transform)
+QEL_TRIG_FREE(qel_pdett_avx2__free_trig_transform)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kernel_api/pde_messages.hpp"
 #include "kernel_api/trig.hpp"
 
 namespace qel::pde {

@@ -12,7 +12,7 @@ namespace qel::pde {
 // The state of a transform after init; those inside a solver are described in the same way.
 inline void set_defaults(int64_t n, int64_t type, TrigParams* p) {
   p->n = n, p->type = type, p->status = 0;
-  p->errors = p->warnings = p->prepares = p->names_as_c = p->threads = 1;
+  p->errors = p->warnings = p->prepares = p->from_0 = p->threads = 1;
   p->bare = 0;
 }
 
