@@ -82,11 +82,8 @@ constexpr Shape rectangle{.dims = 2, .solved = 1, .codes = plane_codes};
 template <class T>
 constexpr Shape box{
     .dims = 3, .solved = 2, .transformed = {0, 1}, .codes = box_codes(sizeof(T) == 4)};
-constexpr Shape own_steps{.dims = 3,
-                          .solved = 0,
-                          .transformed = {2, 1},
-                          .own_steps = true,
-                          .codes = box_codes(true)};
+constexpr Shape own_steps{
+    .dims = 3, .solved = 0, .transformed = {2, 1}, .own_steps = true, .codes = box_codes(true)};
 constexpr Shape sector{.dims = 2, .solved = 1, .sphere = true, .codes = sphere_codes};
 constexpr Shape circles{
     .dims = 2, .solved = 1, .sphere = true, .circles = true, .codes = sphere_codes};
@@ -112,8 +109,8 @@ struct Axis {
            (low == periodic) == (high == periodic);
   }
   Kind kind() const {
-    return low == periodic ? Kind::periodic
-           : low == neumann ? (high == neumann ? Kind::cosine1 : Kind::cosine2)
+    return low == periodic   ? Kind::periodic
+           : low == neumann  ? (high == neumann ? Kind::cosine1 : Kind::cosine2)
            : high == neumann ? Kind::sine2
                              : Kind::sine1;
   }
@@ -337,8 +334,11 @@ bool Problem<T>::write_tables() {
     const Axis a = axis(d);
     if (a.n == 0 || step[d] == 0) return fail(shape.codes.table, no_table);
     const bool mixed = a.is_mixed(), moved = a.first && a.high == dirichlet;
-    const T turn = T(std::numbers::pi / (a.is_periodic() ? 1 : mixed ? 4 : 2)) / a.n, h = scale(),
-            ratio = 2 * h / step[d],
+    const T turn = T(std::numbers::pi / (a.is_periodic() ? 1
+                                         : mixed         ? 4
+                                                         : 2)) /
+                   a.n,
+            h = scale(), ratio = 2 * h / step[d],
             least = d == 0 && !shape.sphere ? h * q * h : 0;  // x is transformed with equal steps
     for (int64_t k = 0; k <= a.n; ++k) {
       const T sine = std::sin(double(turn * T(mixed ? 2 * k + 1 : k + moved))),

@@ -15,7 +15,10 @@ class Solution {
 
  public:
   Solution(const Problem<T>& problem, T* f)
-      : p_(problem), f_(f), axes_{p_.axis(0), p_.axis(1), p_.axis(2)}, solved_(axes_[p_.shape.solved]) {
+      : p_(problem),
+        f_(f),
+        axes_{p_.axis(0), p_.axis(1), p_.axis(2)},
+        solved_(axes_[p_.shape.solved]) {
     for (int d = 0; d < 3; ++d) size_[d] = axes_[d].count;
   }
 
@@ -75,8 +78,8 @@ class Solution {
 
   bool take_memory(size_t bytes) {
     const int64_t points = size_[0] * size_[1] * size_[2], some = 1 << 14;
-    const int64_t threads = std::min({p_.params.threads, int64_t{core::qel_serv_max_threads()},
-                                      points / some});
+    const int64_t threads =
+        std::min({p_.params.threads, int64_t{core::qel_serv_max_threads()}, points / some});
     team_ = {std::max<int64_t>(threads, 1), bytes, nullptr};
     team_.memory = memory_.take<char>(team_.threads * bytes);
     if (!team_.memory) team_.threads = 1, team_.memory = memory_.take<char>(bytes);
@@ -94,7 +97,8 @@ class Solution {
       const Axis& a = axes_[d];
       const T* const table = p_.table(i);
       const T q = p_.shape.own_steps && i == 0 ? p_.q : 0;
-      const int64_t before = a.first ? 1 : a.kind() == Kind::sine2;  // the first entry belongs there
+      const int64_t before =
+          a.first ? 1 : a.kind() == Kind::sine2;  // the first entry belongs there
       for (int64_t k = 0; k < a.count; ++k) {
         const int64_t node = a.first + k, wave = node - before;
         waves_[d][k] = node < a.begin || node >= a.end
@@ -113,7 +117,9 @@ class Solution {
       make_sphere_rows(scale);
     else
       make_plane_rows(scale);
-    system_.before = system_.cyclic ? system_.rows[n - 1].next : solved_.low == dirichlet ? link(0) : 0;
+    system_.before = system_.cyclic             ? system_.rows[n - 1].next
+                     : solved_.low == dirichlet ? link(0)
+                                                : 0;
   }
   // Between node k and the next one; 0 beyond the ends.
   double length(int64_t k) const {
@@ -138,13 +144,15 @@ class Solution {
     const T* const sine = p_.table(1);
     const double q = is_singular() ? 0 : p_.q;
     for (int64_t k = solved_.begin; k < solved_.end; ++k)
-      system_.rows[k - solved_.begin] = {T(link(k)), 1 / sine[k], T(q * sine[k]), T(scale), sine[k]};
+      system_.rows[k - solved_.begin] = {T(link(k)), 1 / sine[k], T(q * sine[k]), T(scale),
+                                         sine[k]};
     if (solved_.begin > 0) return;
     const double cap = (1 - std::cos(p_.step[1] / 2.)) / p_.step[1];
-    for (const int64_t pole : {int64_t{0}, solved_.n}) {  // takes its right-hand side from the next row
+    for (const int64_t pole :
+         {int64_t{0}, solved_.n}) {  // takes its right-hand side from the next row
       const double beside = sine[pole ? pole - 1 : 1];
-      system_.rows[pole] = {T(pole ? 0 : link(0)), held_at_pole, T(q * cap), T(scale * cap / beside),
-                            T(cap)};
+      system_.rows[pole] = {T(pole ? 0 : link(0)), held_at_pole, T(q * cap),
+                            T(scale * cap / beside), T(cap)};
     }
   }
 
@@ -191,7 +199,8 @@ class Solution {
       alignas(64) T modes[V::lines];
       for (int64_t i = 0; i < V::lines; ++i) {
         const int64_t at = first + i;
-        modes[i] = at < all ? waves_[fast][at % size_[fast]] + waves_[slow][at / size_[fast]] : held;
+        modes[i] =
+            at < all ? waves_[fast][at % size_[fast]] + waves_[slow][at / size_[fast]] : held;
       }
       const bool constant = singular && first == 0;
       if (constant) modes[0] = 0;
@@ -200,9 +209,11 @@ class Solution {
       if (p_.shape.sphere && solved_.begin == 0) f[0] = f[1], f[solved_.n] = f[solved_.n - 1];
       if (p_.q < 0 && is_indefinite(*std::min_element(modes, modes + V::lines))) {
         for (int64_t i = 0; i < V::lines; ++i)
-          if (!solve_indefinite(system_, modes[i], reinterpret_cast<T*>(f) + i, work)) solved = false;
+          if (!solve_indefinite(system_, modes[i], reinterpret_cast<T*>(f) + i, work))
+            solved = false;
       } else {
-        solve(system_, {load<Vec<T>>(modes), load<Vec<T>>(modes + V::lines / 2)}, constant, f, work);
+        solve(system_, {load<Vec<T>>(modes), load<Vec<T>>(modes + V::lines / 2)}, constant, f,
+              work);
       }
       if (joins) f[solved_.n] = f[0];
     });

@@ -70,7 +70,10 @@ void move_rows(T* f, int64_t step, int64_t count, int64_t n, Group<T>* block) {
 template <class T, class Op>
 void for_lines(T* f, const int64_t (&size)[3], int axis, const Team& team, const Op& op) {
   constexpr int64_t lines = Group<T>::lines;
-  const int64_t n = size[axis], inner = axis == 0 ? 1 : axis == 1 ? size[0] : size[0] * size[1],
+  const int64_t n = size[axis],
+                inner = axis == 0   ? 1
+                        : axis == 1 ? size[0]
+                                    : size[0] * size[1],
                 all = size[0] * size[1] * size[2] / n, row = axis == 0 ? all : inner,
                 groups = (row - 1) / lines + 1;
   team.share(all / row * groups, [&](int64_t i, char* memory) {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/control.hpp"
+#include "kernel_api/pde_messages.hpp"
 #include "kernel_api/poisson.hpp"
 #include "tests/support/arrays.hpp"
 #include "tests/support/call.hpp"
@@ -76,7 +77,7 @@ struct Job {
 
   std::vector<double> nodes[3];  // those in f
   Array<T> f = Array<T>(0), given[6] = {Array<T>(0), Array<T>(0), Array<T>(0),
-                                         Array<T>(0), Array<T>(0), Array<T>(0)};
+                                        Array<T>(0), Array<T>(0), Array<T>(0)};
 
   void init() {
     params.reduced = reduced;
@@ -156,9 +157,9 @@ struct Job {
       solve_3d<T>(f.data(), g[0].data(), g[1].data(), g[2].data(), g[3].data(), g[4].data(),
                   g[5].data(), &handles[0], &handles[1], &params, reals.data(), &status);
     else if constexpr (std::same_as<T, float>)
-      qel_pdepl_avx2_s_helmholtz_nonuniform_3d(
-          f.data(), g[0].data(), g[1].data(), g[2].data(), g[3].data(), g[4].data(), g[5].data(),
-          &handles[0], &handles[1], &params, reals.data(), &status);
+      qel_pdepl_avx2_s_helmholtz_nonuniform_3d(f.data(), g[0].data(), g[1].data(), g[2].data(),
+                                               g[3].data(), g[4].data(), g[5].data(), &handles[0],
+                                               &handles[1], &params, reals.data(), &status);
     EXPECT_EQ(params.state, status == 1 ? 0 : status);
     return status;
   }
@@ -209,7 +210,7 @@ std::vector<std::string> all_sides(int dims) {
 // On a grid twice as fine the error has to be less than a third.
 template <class T>
 void expect_second_order(const std::string& sides, const Sizes& n, double q, bool own_steps = false,
-                   bool reduced = false) {
+                         bool reduced = false) {
   const double coarse = error<T>(sides, n, q, own_steps, reduced),
                fine = error<T>(sides, {2 * n[0], 2 * n[1], 2 * n[2]}, q, own_steps, reduced);
   EXPECT_GT(coarse, 3 * fine) << sides << " q " << q << " reduced " << reduced;
@@ -236,10 +237,252 @@ TEST(Poisson, ErrorsWithOwnStepsAreOfSecondOrder) {
 
 // A table of eigenvalues that begin with 2 + h^2 q would leave few of them.
 TEST(Poisson, SinglePrecisionKeepsItsDigits) {
-  for (const char* const sides : {"NNNN", "PPNN", "NNPP"}) {
+  for (const char* const sides : {"NNNN", "PPNN", "NNPP"})
     EXPECT_LT(error<float>(sides, {1024, 1024}, 1), 1e-4) << sides;
-    printf("%g %g\n", error<float>(sides, {1024, 1024}, 1), error<double>(sides, {1024,1024},1));
+}
+
+// ---- spheres ----
+
+QEL_REAL_ROUTINE(init_sector, qel_pdepl_avx2_, _init_sph_np)
+QEL_REAL_ROUTINE(commit_sector, qel_pdepl_avx2_, _commit_sph_np)
+QEL_REAL_ROUTINE(solve_sector, qel_pdepl_avx2_, _sph_np)
+QEL_REAL_ROUTINE(init_circles, qel_pdepl_avx2_, _init_sph_p)
+QEL_REAL_ROUTINE(commit_circles, qel_pdepl_avx2_, _commit_sph_p)
+QEL_REAL_ROUTINE(solve_circles, qel_pdepl_avx2_, _sph_p)
+
+// Latitudes run from a to b; a sector has 90 degrees of each circle.
+template <class T>
+struct Sphere {
+  bool sector;
+  double a, b;
+  int64_t np, nt;
+  double q;
+
+  double length = sector ? turn / 4 : turn;
+  PdeParams params{};
+  Array<T> reals{12 + 3 * (np + nt)}, f{(np + 1) * (nt + 1)};
+  void* handles[2] = {};
+  int64_t status = 7;
+
+  template <class Value>
+  void each(const Value& value) {
+    for (int64_t j = 0; j <= nt; ++j)
+      for (int64_t i = 0; i <= np; ++i)
+        value(f[i + j * (np + 1)], length * i / np, a + (b - a) * j / nt);
+  }
+  int64_t init() {
+    (sector ? init_sector<T> : init_circles<T>)(0, T(length), T(a), T(b), np, nt, T(q), &params,
+                                                reals.data(), &status);
+    return status;
+  }
+  int64_t commit() {
+    if (sector)
+      commit_sector<T>(f.data(), &handles[0], &params, reals.data(), &status);
+    else
+      commit_circles<T>(f.data(), &handles[0], &handles[1], &params, reals.data(), &status);
+    EXPECT_EQ(params.state, status);
+    return status;
+  }
+  int64_t solve() {
+    const int64_t result =
+        sector
+            ? solve_sector<T>(f.data(), &handles[0], &params, reals.data(), &status)
+            : solve_circles<T>(f.data(), &handles[0], &handles[1], &params, reals.data(), &status);
+    EXPECT_EQ(result, status);
+    EXPECT_EQ(params.state, status);
+    return status;
+  }
+  ~Sphere() {
+    if (sector)
+      qel_pdepl_avx2_free_sph_np(&handles[0], &params, &status);
+    else
+      qel_pdepl_avx2_free_sph_p(&handles[0], &handles[1], &params, &status);
+  }
+};
+
+// On the whole sphere harmonics of degree l, which have the eigenvalue l (l + 1); else a wave that
+// is 0 at the ends.
+template <class T>
+double answer(const Sphere<T>& sphere, double p, double t, bool right_side) {
+  const double s = std::sin(t), c = std::cos(t);
+  const auto factor = [&](double eigenvalue) { return right_side ? eigenvalue + sphere.q : 1; };
+  if (sphere.a == 0)
+    return factor(6) * (s * s * std::sin(2 * p) + .5 * (c * c - 1. / 3)) +
+           factor(2) * s * std::cos(p);
+  const double k = std::numbers::pi / (sphere.b - sphere.a), x = k * (t - sphere.a);
+  return std::sin(2 * p) *
+         (factor(k * k + 4 / (s * s)) * std::sin(x) - (right_side ? c / s * k * std::cos(x) : 0));
+}
+template <class T>
+double error(Sphere<T> sphere) {
+  sphere.init();
+  sphere.params.warnings = 0;
+  sphere.each([&](T& x, double p, double t) { x = answer(sphere, p, t, true); });
+  const bool singular = sphere.q == 0 && sphere.a == 0;
+  EXPECT_EQ(sphere.commit(), sphere.q < 0);
+  EXPECT_EQ(sphere.solve(), singular);
+  double mean = 0, worst = 0;
+  const auto add = [&](T&, double p, double t) { mean += answer(sphere, p, t, false); };
+  if (singular) sphere.each(add);
+  mean /= sphere.f.size();
+  sphere.each([&](T x, double p, double t) {
+    const double off = std::abs(x + mean - answer(sphere, p, t, false));
+    worst = off <= worst ? worst : off;
+  });
+  return worst;
+}
+
+TEST(Poisson, ErrorsOnASphereAreOfSecondOrder) {
+  const struct {
+    bool sector;
+    double a, b;
+  } pieces[] = {{false, 0, std::numbers::pi}, {false, .5, 2}, {true, .5, 2}};
+  for (const auto& [sector, a, b] : pieces)
+    for (const double q : {0., 1., 10., -4.}) {
+      const double coarse = error<double>({sector, a, b, 40, 20, q}),
+                   fine = error<double>({sector, a, b, 80, 40, q});
+      EXPECT_GT(coarse, 3 * fine) << sector << a << " q " << q;
+      EXPECT_LT(fine, .02) << sector << a << " q " << q;
+      EXPECT_LT(error<float>({sector, a, b, 512, 256, q}), 1e-3) << sector << a << " q " << q;
     }
+}
+
+// ---- calls that go wrong, and calls again ----
+
+// The call has to end with this status and print the message of this code.
+template <class Job, class Call>
+void expect_failure(Job& job, const char* what, int64_t status, int64_t code, const Call& call) {
+  const auto printed = [](const auto& print) {
+    testing::internal::CaptureStdout();
+    print();
+    return testing::internal::GetCapturedStdout();
+  };
+  const std::string said = printed([&] { EXPECT_EQ(call(), status) << what; });
+  const auto* const ints = reinterpret_cast<const int64_t*>(&job.params);
+  EXPECT_EQ(said, printed([&] {
+              if constexpr (std::same_as<decltype(job.f), Array<float>>)
+                qel_pdepl_avx2_s_pl_print_diagnostics_c(&code, ints, job.reals.data(), "", 0);
+              else
+                qel_pdepl_avx2_d_pl_print_diagnostics_c(&code, ints, job.reals.data(), "", 0);
+            }))
+      << what;
+}
+
+template <class T>
+struct Mistake {
+  const char* what;
+  void (*make)(Job<T>&);
+  int64_t status, code;
+};
+template <class T>
+void expect_refused(const char* sides, const std::vector<Mistake<T>>& mistakes) {
+  for (const Mistake<T>& m : mistakes) {
+    Job<T> job{sides, {8, 8, 8}, 1};
+    job.init();
+    job.fill();
+    m.make(job);
+    expect_failure(job, m.what, m.status, m.code, [&] { return job.commit(); });
+    EXPECT_EQ(job.handles[0], nullptr) << m.what;
+    job.params.errors = 0;
+    EXPECT_EQ(job.solve(), -10000) << m.what;
+  }
+}
+
+TEST(Poisson, CommitsRefuseWhatTheyCannotSolve) {
+  using R = Job<double>;
+  expect_refused<double>(
+      "DDNN", {{"state", [](R& j) { j.params.state = 19; }, -10000, 12},
+               {"nx", [](R& j) { j.params.n[0] = 0; }, -100, 0},
+               {"ny", [](R& j) { j.params.n[1] = -1; }, -100, 1},
+               {"a side", [](R& j) { j.params.sides[3] = 3; }, -100, 9},
+               {"half periodic", [](R& j) { j.params.sides[1] = 2; }, -100, 10067},
+               {"no length", [](R& j) { j.reals[1] = 0; }, -100, 4},
+               {"one interval", [](R& j) { j.params.n[0] = 1; }, -1000, 24},
+               {"no step", [](R& j) { j.params.state = 99, j.reals[1] = 0; }, -100, 15},
+               {"kind", [](R& j) { j.params.state = 909, j.params.kind = 16; }, -100, 5}});
+  expect_refused<double>(
+      "PPNNDD", {{"nz", [](R& j) { j.params.n[2] = 0; }, -100, 11},
+                 {"kind", [](R& j) { j.params.kind = 64; }, -100, 19},
+                 {"half periodic", [](R& j) { j.params.sides[5] = 2; }, -100, 10020},
+                 {"three intervals", [](R& j) { j.params.n[0] = 3; }, -1000, 10024},
+                 {"no step", [](R& j) { j.params.state = 99, j.reals[2] = 0; }, -100, 33}});
+  using S = Job<float>;
+  expect_refused<float>("PPPPDD", {{"half periodic", [](S& j) { j.params.sides[5] = 2; }, -100, 22},
+                                   {"three along x", [](S& j) { j.params.n[0] = 3; }, -1000, 23},
+                                   {"three along y", [](S& j) { j.params.n[1] = 3; }, -1000, 24}});
+}
+
+TEST(Poisson, SpheresRefuseWhatTheyCannotSolve) {
+  Sphere<double> s{false, 0, std::numbers::pi, 7, 8, 1};
+  const auto commit = [&] { return s.commit(); };
+  EXPECT_EQ(s.init(), 0);
+  EXPECT_EQ(s.params.kind, 0);
+  expect_failure(s, "odd", -100, 10202, commit);
+  expect_failure(s, "failed before", -10000, 10012, commit);
+  s.params.state = 0, s.params.n[0] = 2;
+  expect_failure(s, "two intervals", -1000, 10024, commit);
+  s.init(), s.params.n[0] = 6, s.reals[0] = 0;
+  expect_failure(s, "no length", -100, 10003, commit);
+
+  s.init(), s.params.n[0] = 6;
+  s.each([](double& x, auto...) { x = 1; });
+  EXPECT_EQ(s.commit(), 0);
+  ++s.params.areas[0].last;
+  expect_failure(s, "a place has moved", 1, 903, [&] { return s.solve(); });
+  EXPECT_NEAR(s.f[10], 1, 1e-12);  // the solution for a constant
+  s.params.n[1] = 0;
+  expect_failure(s, "nt", -100, 10001, [&] { return s.solve(); });
+}
+
+TEST(Poisson, InitReadsOnlyTheLettersThatAreThere) {
+  PdeParams p;
+  double reals[5];
+  int64_t status;
+  init_3d<double>(0, 1, 0, 1, 0, 1, 0, 0, 0, "dNpx", 0.0, &p, reals, &status);
+  EXPECT_EQ((std::vector<int64_t>(p.sides, p.sides + 6)),
+            (std::vector<int64_t>{0, 1, 2, -1, -1, -1}));
+}
+
+// In parts, and with the sides and the scaling apart.
+TEST(Poisson, AnotherRightSideNeedsNoNewSetUp) {
+  for (const char* const sides : {"DNPP", "NDDNPP"}) {
+    Job<double> job{sides, {8, 10, 12}, 1};
+    job.init();
+    std::vector<Array<double>> results;
+    for (const std::vector<int>& states : {std::vector{0}, {9}, {99, 909}}) {
+      job.fill();
+      for (const int state : states) {
+        job.params.state = state;
+        EXPECT_EQ(job.commit(), 0);
+      }
+      EXPECT_EQ(job.solve(), 0);
+      results.push_back(job.f);
+    }
+    EXPECT_EQ(results[0], results[1]) << sides;
+    EXPECT_EQ(results[0], results[2]) << sides;
+  }
+}
+
+TEST(Poisson, RefusedMemoryIsReported) {
+  const int64_t before = qel_core_live_blocks();
+  for (int64_t n = 1, refused = 1; refused; ++n) {
+    Job<double> job{"NNPPDN", {8, 8, 8}, 1};
+    job.init();
+    job.params.errors = 0;
+    job.fill();
+    qel_core_refuse_allocation(n, 1);
+    const int64_t committed = job.commit(), solved = job.solve();
+    qel_core_refuse_allocation(0, 0);
+    refused = solved != 0;
+    EXPECT_EQ(committed, committed ? -1000 : 0);
+    if (solved) {
+      EXPECT_EQ(solved, committed ? -10000 : -100);
+    } else {
+      EXPECT_LT(job.error(false), 1);
+    }
+    ASSERT_LT(n, 100);
+  }
+  EXPECT_EQ(qel_core_live_blocks(), before);
 }
 
 }  // namespace
