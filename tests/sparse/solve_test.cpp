@@ -1,7 +1,10 @@
 // Triangular solves behind handles, row by row: every kernel by its name, checked by what the
 // matrix makes of the solution.
 
+#include "core/control.hpp"
 #include "core_api/lapack.hpp"
+#include "core_api/sparse.hpp"
+#include "kernel_api/sparse_handles.hpp"
 #include "kernel_api/sparse_solves.hpp"
 #include "kernel_api/spblas.hpp"
 #include "sparse/handle.hpp"
@@ -19,6 +22,7 @@ struct Triangle {
   int64_t size = 1;
   int base = 0;
   bool upper = false, unit = false, by_columns = false, whole = false, turned = false;
+  bool complete = false;  // stores a diagonal that is not read
   std::string name() const {
     return (testing::Message() << (upper ? "upper" : "lower") << " size " << size << " base "
                                << base << (unit ? " unit" : "") << (by_columns ? " columns" : "")
@@ -52,7 +56,7 @@ struct SparseSolve : SparseProduct<Types> {
         };
         add(false);
         at[r] = columns.size(), order[upper ? rows - 1 - r : r] = r;
-        if (!unit || (size > 1 && !whole) || r % 3) columns.push_back(r);
+        if (!unit || complete || r % 3) columns.push_back(r);
         add(true);
         begin[r + 1] = columns.size() + base;
       }
@@ -127,7 +131,7 @@ void for_triangles(const std::vector<int64_t>& sizes, const Check& check) {
   for (const int64_t size : sizes)
     for (int bits = 0; bits < 64; ++bits) {
       const auto bit = [=](int i) { return (bits >> i & 1) != 0; };
-      const Triangle t{size, bit(0), bit(1), bit(2), bit(3), bit(4), bit(5)};
+      const Triangle t{size, bit(0), bit(1), bit(2), bit(3), bit(4), bit(5), !bit(4)};
       if (t.turned && !t.whole) continue;
       check(t);
     }
@@ -374,8 +378,8 @@ TYPED_TEST(SparseSolve, takes_blocks_as_the_classic_solve) {
   for (const int64_t size : {1, 2, 3, 6, 9})
     for (const bool upper : {false, true})
       for (const bool by_columns : {false, true}) {
-        const typename TestFixture::System a({size, by_columns, upper, true, by_columns}, 12, 5,
-                                             this->random);
+        const typename TestFixture::System a(
+            {size, by_columns, upper, true, by_columns, false, false, true}, 12, 5, this->random);
         Array<T> x(a.rows() * size, this->random), want = x;
         for (int64_t k = 0; k < a.rows(); ++k)
           this->template kernel<int32_t(QEL_SPARSE_BSR_SV_ROW(T, Int))>(upper ? "bsr_ntu_sv_ker"
@@ -389,6 +393,239 @@ TYPED_TEST(SparseSolve, takes_blocks_as_the_classic_solve) {
             a.begin.data() + 1, want.data(), &rows, &shift);
         EXPECT_TRUE(x == want) << a.name();
       }
+}
+
+// ---- drivers ----
+
+using enum SparseStatus;
+
+template <class T, class Int>
+struct Routines;
+#define ROUTINES(w, Int, p, T)                                                 \
+  template <>                                                                  \
+  struct Routines<T, Int> {                                                    \
+    static constexpr auto create_csr = qel_sparse_##p##_create_csr_##w##_avx2; \
+    static constexpr auto create_csc = qel_sparse_##p##_create_csc_##w##_avx2; \
+    static constexpr auto create_bsr = qel_sparse_##p##_create_bsr_##w##_avx2; \
+    static constexpr auto hint = qel_sparse_set_sv_hint_##w##_avx2;            \
+    static constexpr auto dense_hint = qel_sparse_set_sm_hint_##w##_avx2;      \
+    static constexpr auto optimize = qel_sparse_optimize_##w##_avx2;           \
+    static constexpr auto destroy = qel_sparse_destroy_##w##_avx2;             \
+    static constexpr auto trsv = qel_sparse_##p##_trsv_##w;                    \
+    static constexpr auto trsm = qel_sparse_##p##_trsm_##w;                    \
+  };
+QEL_SPARSE_SDCZ(ROUTINES)
+
+template <class Types>
+struct SparseSolveDriver : SparseSolve<Types> {
+  using typename SparseSolve<Types>::T;
+  using typename SparseSolve<Types>::Int;
+  using typename SparseSolve<Types>::System;
+  using Call = Routines<T, Int>;
+
+  // The rows of a system, or with CSC its columns. In disorder each has its last entry first.
+  struct Handle {
+    System a;
+    SparseFormat format;
+    SparseMatrixHandle<Int>* handle;
+
+    Handle(System given, SparseFormat format, bool disorder) : a(std::move(given)), format(format) {
+      const int64_t area = a.size * a.size;
+      for (int64_t r = 0; r < a.rows() && disorder; ++r) {
+        const int64_t from = a.begin[r] - a.base, to = a.begin[r + 1] - a.base;
+        if (from == to) continue;
+        std::rotate(&a.column[from], &a.column[to - 1], a.column.data() + to);
+        std::rotate(&a.values[from * area], &a.values[(to - 1) * area],
+                    a.values.data() + to * area);
+      }
+      const Int n = a.rows(), *const begin = a.begin.data();
+      const auto layout = a.by_columns ? MatrixLayout::column_major : MatrixLayout::row_major;
+      EXPECT_EQ(
+          format == SparseFormat::bsr
+              ? Call::create_bsr(&handle, a.base, layout, n, n, a.size, begin, begin + 1,
+                                 a.column.data(), a.values.data())
+              : (format == SparseFormat::csr ? Call::create_csr : Call::create_csc)(
+                    &handle, a.base, n, n, begin, begin + 1, a.column.data(), a.values.data()),
+          success);
+    }
+    ~Handle() { Call::destroy(handle); }
+    int64_t length() const { return a.rows() * a.size; }
+
+    SparseMatrixDescriptor descriptor(bool diagonal_alone) const {
+      const bool upper = a.upper != (format == SparseFormat::csc);
+      return {diagonal_alone ? a.whole ? block_diagonal : diagonal
+              : a.whole      ? block_triangular
+                             : triangular,
+              upper ? SparseFill::upper : SparseFill::lower,
+              a.unit ? SparseDiag::unit : SparseDiag::non_unit};
+    }
+    std::vector<Entry<T>> elements(SparseOp operation, bool diagonal_alone) const {
+      auto all = a.elements;
+      const int64_t size = a.whole ? a.size : 1;
+      if (diagonal_alone)
+        std::erase_if(all, [=](const auto& e) { return e.row / size != e.column / size; });
+      for (auto& e : all) {
+        if ((format == SparseFormat::csc) != (operation != SparseOp::none))
+          std::swap(e.row, e.column);
+        if (operation == SparseOp::conjugate_transpose) e.value = conj(e.value);
+      }
+      return all;
+    }
+  };
+
+  // One vector, in place too, and several in both layouts.
+  void expect_solved(const Handle& h, SparseOp operation, bool diagonal_alone, Array<T>* same) {
+    const SparseMatrixDescriptor d = h.descriptor(diagonal_alone);
+    const std::string name = h.a.name() + " format " + std::to_string(int(h.format)) +
+                             " operation " + std::to_string(int(operation)) +
+                             (diagonal_alone ? " diagonal" : "");
+    const int64_t n = h.length(), count = 2;
+    Random numbers(7);
+    const T alpha = numbers.value<T>();
+    Array<T> b(n, numbers), x(n), in_place = b;
+    EXPECT_EQ(Call::trsv(operation, &d, h.handle, alpha, b.data(), x.data()), success) << name;
+    Call::trsv(operation, &d, h.handle, alpha, in_place.data(), in_place.data());
+    EXPECT_TRUE(x == in_place) << name;
+    this->expect_solution(h.elements(operation, diagonal_alone), x, alpha, b, name);
+    EXPECT_TRUE(!same->size() || x == *same) << name << " with a plan";
+    *same = x;
+    for (const bool by_columns : {false, true}) {
+      const int64_t row = by_columns ? 1 : count + 1, column = by_columns ? n + 1 : 1;
+      Array<T> all((n - 1) * row + (count - 1) * column + 1), result = all;
+      for (int64_t i = 0; i < n; ++i)
+        for (int64_t j = 0; j < count; ++j) all[i * row + j * column] = b[i];
+      const Int ld = std::max(row, column);
+      EXPECT_EQ(Call::trsm(operation, &d, h.handle, alpha,
+                           by_columns ? MatrixLayout::column_major : MatrixLayout::row_major,
+                           all.data(), count, ld, result.data(), ld),
+                success);
+      for (int64_t i = 0; i < n; ++i)
+        for (int64_t j = 0; j < count; ++j)
+          ASSERT_TRUE(same_bits(result[i * row + j * column], x[i])) << name << " columns";
+    }
+  }
+};
+using SomeTypes =
+    testing::Types<std::pair<float, int32_t>, std::pair<double, int64_t>,
+                   std::pair<ComplexFloat, int64_t>, std::pair<ComplexDouble, int32_t>>;
+TYPED_TEST_SUITE(SparseSolveDriver, SomeTypes);
+
+TYPED_TEST(SparseSolveDriver, solves_with_every_format_with_and_without_a_plan) {
+  using T = typename TestFixture::T;
+  using Call = typename TestFixture::Call;
+  using enum SparseFormat;
+  for (const auto& [format, size] : {std::pair{csr, 1}, {csc, 1}, {bsr, 1}, {bsr, 3}})
+    for (int bits = 0; bits < 64; ++bits) {
+      const auto bit = [=](int i) { return (bits >> i & 1) != 0; };
+      const Triangle t{size, bit(0), bit(1), bit(2), format == bsr && bit(0), bit(3)};
+      const typename TestFixture::Handle h({t, 14, 6, this->random}, format, bit(4));
+      for (const SparseOp operation : operations) {
+        const SparseMatrixDescriptor d = h.descriptor(bit(5));
+        Array<T> x;
+        this->expect_solved(h, operation, bit(5), &x);
+        if (format == csc) continue;  // takes no hints for solves
+        EXPECT_EQ(Call::hint(h.handle, operation, &d, 10), success);
+        EXPECT_EQ(Call::optimize(h.handle), success);
+        EXPECT_TRUE(h.handle->hints->plan);
+        this->expect_solved(h, operation, bit(5), &x);
+      }
+    }
+}
+
+// x changes only when all memory is there, and a plan is not missed.
+TYPED_TEST(SparseSolveDriver, does_without_memory_what_it_can) {
+  using T = typename TestFixture::T;
+  using Call = typename TestFixture::Call;
+  const T one{1};
+  for (const bool whole : {false, true}) {
+    const typename TestFixture::Handle h({{3, 1, false, false, false, whole}, 9, 4, this->random},
+                                         SparseFormat::bsr, true);
+    const SparseMatrixDescriptor d = h.descriptor(false);
+    const int64_t n = h.length(), before = qel_core_live_blocks();
+    const Array<T> b(n, one);
+    for (int64_t refused = 1;; ++refused) {
+      Array<T> x = b;
+      const RefuseAllocation refuse(refused);
+      const SparseStatus status = Call::trsm(SparseOp::transpose, &d, h.handle, one,
+                                             MatrixLayout::row_major, x.data(), 1, 1, x.data(), 1);
+      EXPECT_EQ(qel_core_live_blocks(), before);
+      EXPECT_EQ(x == b, status != success);
+      if (status == success) {
+        EXPECT_GT(refused, 8);
+        break;
+      }
+      EXPECT_EQ(status, no_memory);
+    }
+    EXPECT_EQ(Call::dense_hint(h.handle, SparseOp::none, &d, MatrixLayout::row_major, 2, 10),
+              success);
+    {
+      const RefuseAllocation refuse(1, true);
+      EXPECT_EQ(Call::optimize(h.handle), success);
+    }
+    EXPECT_FALSE(h.handle->hints->plan);
+    Array<T> x;
+    this->expect_solved(h, SparseOp::none, false, &x);
+  }
+}
+
+TEST(SparseSolveDrivers, refuse_what_they_do_not_serve) {
+  const int32_t ptr[] = {0, 1, 2, 4}, column[] = {0, 0, 2, 2};
+  const double values[] = {2, 3, 1, 3}, b[] = {2, 5, 8};
+  SparseMatrixHandle<int32_t>*a, *wide, *pattern, *empty;
+  qel_sparse_d_create_csr_i4_avx2(&a, 0, 3, 3, ptr, ptr + 1, column, values);
+  qel_sparse_d_create_csr_i4_avx2(&wide, 0, 2, 3, ptr, ptr + 1, column, values);
+  qel_sparse_d_create_csr_i4_avx2(&pattern, 0, 3, 3, ptr, ptr + 1, column, nullptr);
+  qel_sparse_d_create_csr_i4_avx2(&empty, 0, 3, 3, ptr, ptr + 1, nullptr, nullptr);
+  const auto kind = [](SparseMatrixKind k, SparseDiag diag = SparseDiag::unit) {
+    return SparseMatrixDescriptor{k, SparseFill::lower, diag};
+  };
+  double x[3] = {7, 7, 7};
+  const struct {
+    SparseMatrixDescriptor matrix;
+    SparseMatrixHandle<int32_t>* a;
+    const double* b;
+    SparseStatus status;
+  } cases[] = {{kind(triangular), nullptr, b, null_pointer},
+               {kind(triangular), a, nullptr, null_pointer},
+               {kind(SparseMatrixKind(27)), a, b, invalid_value},
+               {kind(general), a, b, not_supported},
+               {kind(symmetric), a, b, not_supported},
+               {kind(hermitian), a, b, not_supported},
+               {kind(triangular), wide, b, invalid_value},
+               {kind(triangular), pattern, b, not_supported},
+               {kind(triangular, SparseDiag::non_unit), a, b, invalid_value},
+               {kind(diagonal, SparseDiag::non_unit), a, b, invalid_value},
+               {kind(triangular, SparseDiag::non_unit), empty, b, invalid_value}};
+  for (const auto& c : cases) {
+    EXPECT_EQ(qel_sparse_d_trsv_i4(SparseOp::none, &c.matrix, c.a, 1, c.b, x), c.status)
+        << &c - cases;
+    EXPECT_EQ(qel_sparse_d_trsm_i4(SparseOp::none, &c.matrix, c.a, 1, MatrixLayout::row_major, c.b,
+                                   1, 1, x, 1),
+              c.status)
+        << &c - cases;
+  }
+  const SparseMatrixDescriptor ones = kind(triangular);
+  const auto columns = [&](uint32_t layout, int32_t count, int32_t ldb, int32_t ldx) {
+    return qel_sparse_d_trsm_i4(SparseOp::none, &ones, a, 1, MatrixLayout(layout), b, count, ldb, x,
+                                ldx);
+  };
+  EXPECT_EQ(columns(103, 1, 3, 3), invalid_value);
+  EXPECT_EQ(columns(101, 0, 3, 3), invalid_value);
+  EXPECT_EQ(columns(101, 2, 1, 2), invalid_value);
+  EXPECT_EQ(columns(102, 1, 3, 2), invalid_value);
+  for (const double element : x) EXPECT_EQ(element, 7);
+
+  EXPECT_EQ(qel_sparse_d_trsv_i4(SparseOp::none, &ones, empty, 2, b, x), success);
+  EXPECT_TRUE(x[0] == 4 && x[1] == 10 && x[2] == 16);
+  for (auto* handle : {a, wide, pattern, empty}) qel_sparse_destroy_i4_avx2(handle);
+
+  // An element that stands twice is the sum of both.
+  const int32_t twice[] = {0, 1, 2, 4}, places[] = {0, 1, 2, 2};
+  const SparseMatrixDescriptor stored = kind(triangular, SparseDiag::non_unit);
+  qel_sparse_d_create_csr_i4_avx2(&a, 0, 3, 3, twice, twice + 1, places, values);
+  EXPECT_EQ(qel_sparse_d_trsv_i4(SparseOp::none, &stored, a, 1, b, x), success);
+  EXPECT_EQ(x[2], 2);
+  qel_sparse_destroy_i4_avx2(a);
 }
 
 }  // namespace
