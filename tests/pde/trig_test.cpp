@@ -5,6 +5,7 @@
 
 #include "core_api/memory.hpp"
 #include "tests/support/arrays.hpp"
+#include "tests/support/memory.hpp"
 
 namespace qel {
 namespace {
@@ -149,6 +150,125 @@ TYPED_TEST(Transforms, OfNeighbouringLinesAreTheirSums) {
         EXPECT_LE(worst, limit(int(kind), n));
       }
     }
+}
+
+// One transform of 4 intervals, without messages.
+struct Quiet {
+  TrigParams params;
+  double reals[2], f[5] = {0, 1, 2, 3, 0};
+  void* handle = nullptr;
+  int64_t status;
+
+  explicit Quiet(int64_t type = 0) {
+    const int64_t n = 4;
+    qel_pdett_avx2_d_init_trig_transform(&n, &type, &params, reals, &status);
+    params.errors = params.warnings = 0;
+  }
+  ~Quiet() { free(); }
+  int64_t commit() { return call(qel_pdett_avx2_d_commit_trig_transform); }
+  int64_t forward() { return call(qel_pdett_avx2_d_forward_trig_transform); }
+  int64_t backward() { return call(qel_pdett_avx2_d_backward_trig_transform); }
+  int64_t free() {
+    qel_pdett_avx2_free_trig_transform(&handle, &params, &status);
+    return status;
+  }
+
+ private:
+  template <class Call>
+  int64_t call(Call function) {
+    function(f, &handle, &params, reals, &status);
+    EXPECT_EQ(status, params.status);
+    return status;
+  }
+};
+
+TEST(TransformCalls, AnswerBadInputByStatusAndBlockTheNextCall) {
+  const struct {
+    const char* what;
+    void (*change)(Quiet&);
+    int64_t commit;
+  } cases[] = {
+      {"no interval", [](Quiet& q) { q.params.n = 1; }, -100},
+      {"type 6", [](Quiet& q) { q.params.type = 6; }, -100},
+      {"type -1", [](Quiet& q) { q.params.type = -1; }, -100},
+      {"failed before", [](Quiet& q) { q.params.status = -100; }, -10000},
+      {"an end that is not 0", [](Quiet& q) { q.f[4] = 1; }, 1},
+      {"a negative tolerance", [](Quiet& q) { q.reals[0] = -1; }, 10},
+      {"negative threads, and an end", [](Quiet& q) { q.params.threads = -4, q.f[0] = -1; }, 11},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    Quiet q;
+    c.change(q);
+    EXPECT_EQ(q.commit(), c.commit);
+    EXPECT_EQ(q.forward(), -10000);
+    EXPECT_EQ(q.f[2], 2);
+    EXPECT_EQ(q.free(), 0);
+  }
+}
+
+TEST(TransformCalls, NeedACommitThatFits) {
+  Quiet q;
+  EXPECT_EQ(q.backward(), -10000);
+  q.params.status = 0;
+  ASSERT_EQ(q.commit(), 0);
+  const auto with = [&](int64_t n, int64_t type) {
+    q.params.status = 0, q.params.n = n, q.params.type = type;
+    return q.forward();
+  };
+  EXPECT_EQ(with(0, 0), -10000);
+  EXPECT_EQ(with(1, 0), -100);
+  EXPECT_EQ(with(4, 7), -100);
+  EXPECT_EQ(with(5, 0), -10000);
+  EXPECT_EQ(with(4, 1), -10000);
+  EXPECT_EQ(q.f[2], 2);
+  EXPECT_EQ(with(4, 0), 0);
+  EXPECT_EQ(q.free(), 0);
+  EXPECT_EQ(q.forward(), -10000);
+}
+
+TEST(TransformCalls, ReportRefusedMemory) {
+  for (const int64_t type : {0, 4}) {
+    int64_t refused = 0;
+    for (int64_t status = -1000; status; ++refused) {
+      ASSERT_LT(refused, 50);
+      Quiet q(type);
+      const test::RefuseAllocation refuse(refused + 1);
+      status = q.commit();
+      EXPECT_EQ(status, q.handle ? 0 : -1000);
+    }
+    EXPECT_GT(refused, 3);
+  }
+}
+
+TEST(TransformCalls, LeaveTheEndsThatTakeNoPart) {
+  const struct {
+    int64_t type;
+    bool bare;
+    double forward[2], backward[2];  // f[0] and f[4] from 8 and 8
+  } cases[] = {{0, false, {0, 2}, {0, 8}},     {0, true, {0, 8}, {0, 8}},
+               {2, true, {NAN, 8}, {NAN, 8}},  {2, false, {NAN, 2}, {NAN, 4}},
+               {3, false, {2, NAN}, {4, NAN}}, {3, true, {NAN, 8}, {NAN, 8}}};
+  for (const auto& c : cases)
+    for (const bool forward : {true, false}) {
+      SCOPED_TRACE(testing::Message() << "type " << c.type << ", bare " << c.bare << forward);
+      Quiet q(c.type);
+      q.params.bare = c.bare;
+      ASSERT_EQ(q.commit(), 0);
+      q.f[0] = q.f[4] = 8;
+      ASSERT_EQ(forward ? q.forward() : q.backward(), 0);
+      const double* const ends = forward ? c.forward : c.backward;
+      for (const int i : {0, 1})
+        EXPECT_TRUE(std::isnan(ends[i]) || q.f[4 * i] == ends[i]) << i << ": " << q.f[4 * i];
+    }
+}
+
+TEST(TransformCalls, OnlyCheckWhenNothingIsToBePrepared) {
+  Quiet q;
+  q.params.prepares = 0;
+  void* const mine = q.handle = &q;
+  EXPECT_EQ(q.commit(), 0);
+  EXPECT_EQ(std::exchange(q.handle, nullptr), mine);
 }
 
 }  // namespace
