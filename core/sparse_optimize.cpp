@@ -15,9 +15,5 @@ QEL_SPARSE_WIDTHS(NO_PLAN, bsr_mv)
 // Products with a dense matrix.
 QEL_SPARSE_WIDTHS(NO_PLAN, csr_mm)
 QEL_SPARSE_WIDTHS(NO_PLAN, bsr_mm)
-// Solves.
-QEL_SPARSE_WIDTHS(NO_PLAN, csr_trsv)
-QEL_SPARSE_WIDTHS(NO_PLAN, bsr_trsv)
-QEL_SPARSE_WIDTHS(NO_PLAN, bsr_trsm)
 // Over-relaxation.
 QEL_SPARSE_WIDTHS(NO_PLAN, csr_sorv)

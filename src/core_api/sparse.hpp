@@ -55,6 +55,24 @@ QEL_SPARSE_SDCZ(PRODUCTS)
 QEL_SPARSE_SDCZ(PRODUCT)
 #undef PRODUCT
 
+// ---- triangular solves ----
+
+// Solves op(A) * x = alpha * b with the triangle or the diagonal that the descriptor tells, for one
+// vector or for the columns of dense matrices of one layout. x may be b. A diagonal that is not
+// stored is an invalid value, unless it counts as 1.
+#define QEL_SPARSE_TRSV(T, Int)                                                           \
+  qel::sparse::SparseOp operation, const qel::sparse::SparseMatrixDescriptor *descriptor, \
+      const qel::sparse::SparseMatrixHandle<Int>*a, T alpha, const T *b, T *x
+#define QEL_SPARSE_TRSM(T, Int)                                                                \
+  qel::sparse::SparseOp operation, const qel::sparse::SparseMatrixDescriptor *descriptor,      \
+      const qel::sparse::SparseMatrixHandle<Int>*a, T alpha, qel::sparse::MatrixLayout layout, \
+      const T *b, Int columns, Int ldb, T *x, Int ldx
+#define SOLVES(w, Int, p, T)                                                                       \
+  QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_trsv_##w, QEL_SPARSE_TRSV(T, Int)) \
+  QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_trsm_##w, QEL_SPARSE_TRSM(T, Int))
+QEL_SPARSE_SDCZ(SOLVES)
+#undef SOLVES
+
 // ---- smoothers ----
 
 // Each brings x closer to the solution of A * x = b by one step, on square matrices. A diagonal
@@ -62,9 +80,7 @@ QEL_SPARSE_SDCZ(PRODUCT)
 
 // Symmetric Gauss-Seidel from alpha * x on: a sweep down and one up. The second form also gives
 // y := A * x.
-#define QEL_SPARSE_SMOOTH(T, Int)                                                         \
-  qel::sparse::SparseOp operation, const qel::sparse::SparseMatrixDescriptor *descriptor, \
-      const qel::sparse::SparseMatrixHandle<Int>*a, T alpha, const T *b, T *x
+#define QEL_SPARSE_SMOOTH(T, Int) QEL_SPARSE_TRSV(T, Int)
 // x += inverse(U + D) * D * inverse(L + D) * (b - A * x), D being the diagonal or its blocks.
 #define QEL_SPARSE_LU_SMOOTHER(T, Int)                                                    \
   qel::sparse::SparseOp operation, const qel::sparse::SparseMatrixDescriptor *descriptor, \
