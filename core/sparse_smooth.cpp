@@ -111,7 +111,6 @@ struct LuRows : Plan, Kernels<T, Int> {
   }
 };
 
-
 template <class Int>
 SparseStatus optimize(SparseMatrixHandle<Int>* a, HintRecord* hint) {
   const Use& use = hint->use;
@@ -132,13 +131,7 @@ struct Smoother : Kernels<T, Int> {
   const SparseMatrixHandle<Int>& a;
   const MatrixRecord<Int>& m = *a.matrix;
   const T* values = static_cast<const T*>(m.values.data);
-
-  // What every smoother asks of the matrix.
-  SparseStatus check() const {
-    if (m.rows != m.cols) return invalid_value;
-    if (!m.col_index.data) return m.rows ? invalid_value : success;
-    return values ? success : not_supported;
-  }
+  const Int* end = (m.col_index.data ? m.row_end : m.row_begin).data;  // without columns no entries
 
   // x := alpha * x, and a step.
   SparseStatus lu(Task task, T alpha, const T* b, T* x) const {
@@ -159,7 +152,7 @@ struct Smoother : Kernels<T, Int> {
 
   SparseStatus symgs(const SparseMatrixDescriptor& matrix, T alpha, const T* b, T* x, T* y) const {
     const auto call = [&](const auto& kernel, auto... result) {
-      return SparseStatus(kernel(m.rows, m.index_base, values, m.row_begin.data, m.row_end.data,
+      return SparseStatus(kernel(m.rows, m.index_base, values, m.row_begin.data, end,
                                  m.col_index.data, alpha, b, x, result..., &matrix));
     };
     return y ? call(this->csr__g_n_symgs_mv_def, y) : call(this->csr__g_n_symgs_def);
@@ -167,13 +160,12 @@ struct Smoother : Kernels<T, Int> {
 
   SparseStatus sor(bool unit, T omega, T alpha, const T* b, T* x) const {
     int64_t found = 0;  // rows with a diagonal
-    for_entries<false>(m, [&](int64_t r, int64_t c, int64_t) {
-      if (c == r && r == found) ++found;
-    });
+    if (!unit)
+      for_entries<false>(m, [&](int64_t r, int64_t c, int64_t) { found += c == r && r == found; });
     if (!unit && found < m.rows) return invalid_value;
     return SparseStatus(this->csr_seq_fw_sor_def(m.rows, nullptr, alpha, omega, unit, m.index_base,
-                                                 m.row_begin.data, m.row_end.data, m.col_index.data,
-                                                 values, x, b));
+                                                 m.row_begin.data, end, m.col_index.data, values, x,
+                                                 b));
   }
 
  private:
@@ -199,12 +191,25 @@ struct Smoother : Kernels<T, Int> {
 };
 
 template <class T, class Int>
+SparseStatus check_square(SparseOp operation, const SparseMatrixDescriptor* descriptor,
+                          const SparseMatrixHandle<Int>* a,
+                          std::initializer_list<const void*> operands,
+                          std::initializer_list<SparseFormat> formats,
+                          SparseMatrixDescriptor& matrix) {
+  const SparseStatus status = check<T>(operation, descriptor, a, operands, formats, matrix);
+  if (status != success) return status;
+  const MatrixRecord<Int>& m = *a->matrix;
+  if (m.rows != m.cols) return invalid_value;
+  return m.values.data || !m.col_index.data ? success : not_supported;
+}
+
+template <class T, class Int>
 SparseStatus symgs(SparseOp operation, const SparseMatrixDescriptor* descriptor,
                    const SparseMatrixHandle<Int>* a, T alpha, const T* b, T* x, T* y,
                    bool with_product) {
   SparseMatrixDescriptor matrix;
-  SparseStatus status =
-      check<T>(operation, descriptor, a, {b, x, with_product ? y : x}, {SparseFormat::csr}, matrix);
+  SparseStatus status = check_square<T>(operation, descriptor, a, {b, x, with_product ? y : x},
+                                        {SparseFormat::csr}, matrix);
   if (status != success) return status;
   const bool whole = matrix == general;
   const bool symmetrical = matrix.matrix_kind == SparseMatrixKind::symmetric ||
@@ -213,7 +218,6 @@ SparseStatus symgs(SparseOp operation, const SparseMatrixDescriptor* descriptor,
       operation > (whole ? SparseOp::none : SparseOp::transpose))
     return not_supported;
   const Smoother<T, Int> smoother{{}, *a};
-  if (status = smoother.check(); status != success) return status;
   if (!whole) return smoother.symgs(matrix, alpha, b, x, y);
   status = smoother.lu(Task::symgs, alpha, b, x);
   if (status != success || !y) return status;
@@ -224,12 +228,11 @@ template <class T, class Int>
 SparseStatus lu_smoother(SparseOp operation, const SparseMatrixDescriptor* descriptor,
                          const SparseMatrixHandle<Int>* a, const T* b, T* x) {
   SparseMatrixDescriptor matrix;
-  SparseStatus status =
-      check<T>(operation, descriptor, a, {b, x}, {SparseFormat::csr, SparseFormat::bsr}, matrix);
+  SparseStatus status = check_square<T>(operation, descriptor, a, {b, x},
+                                        {SparseFormat::csr, SparseFormat::bsr}, matrix);
   if (status != success) return status;
   if (matrix != general || operation != SparseOp::none) return not_supported;
   const Smoother<T, Int> smoother{{}, *a};
-  if (status = smoother.check(); status != success) return status;
   return smoother.lu(Task::lu_smoother, T{1}, b, x);
 }
 
@@ -238,14 +241,13 @@ SparseStatus sorv(uint32_t kind, const SparseMatrixDescriptor* descriptor,
                   const SparseMatrixHandle<Int>* a, T omega, T alpha, const T* b, T* x) {
   SparseMatrixDescriptor matrix;
   SparseStatus status =
-      check<T>(SparseOp::none, descriptor, a, {b, x}, {SparseFormat::csr}, matrix);
+      check_square<T>(SparseOp::none, descriptor, a, {b, x}, {SparseFormat::csr}, matrix);
   if (status != success) return status;
   if (kind - 110 > 2) return invalid_value;
   const bool whole = matrix == general || (matrix.matrix_kind == SparseMatrixKind::symmetric &&
                                            matrix.fill == SparseFill::full);
   if (kind != 110 || !whole) return not_supported;
   const Smoother<T, Int> smoother{{}, *a};
-  if (status = smoother.check(); status != success) return status;
   return smoother.sor(matrix.diag == SparseDiag::unit, omega, alpha, b, x);
 }
 

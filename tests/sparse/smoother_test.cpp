@@ -676,11 +676,12 @@ TYPED_TEST(Smoother, drivers_step_as_defined) {
     steps("symgs_mv", false, hint, [&](auto* h, T* x) {
       return Call::symgs_mv(SparseOp::none, &matrix, h, T{1}, b.data(), x, y.data());
     });
-    const auto want = this->smoothed(entries, T{1}, b, start, n);
+    const auto want = this->smoothed(entries, this->some, b, start, n);
     Array<T> x = start;
     SparseMatrixHandle<Int>* handle;
     Call::create_csr(&handle, 1, n, n, a.begin.data(), a.end.data(), a.indx.data(), a.val.data());
-    Call::symgs_mv(SparseOp::none, &matrix, handle, T{1}, b.data(), x.data(), y.data());
+    Call::symgs_mv(SparseOp::none, &matrix, handle, this->some, b.data(), x.data(), y.data());
+    this->expect(x, want, "scaled");
     this->expect_near(this->product(entries, T{1}, T{}, x, y), y, "A * x");
     Call::destroy(handle);
   }
@@ -762,10 +763,11 @@ TEST(Smoothers, refuse_what_they_do_not_serve) {
   using enum SparseStatus;
   const int32_t ptr[] = {0, 2, 3}, column[] = {0, 1, 0};  // row 1 has no diagonal
   const double values[12] = {2, 1, 1}, b[] = {1, 1};
-  SparseMatrixHandle<int32_t>*a, *wide, *pattern, *blocks, *csc;
+  SparseMatrixHandle<int32_t>*a, *wide, *pattern, *blocks, *csc, *empty;
   qel_sparse_d_create_csr_i4_avx2(&a, 0, 2, 2, ptr, ptr + 1, column, values);
   qel_sparse_d_create_csr_i4_avx2(&wide, 0, 1, 2, ptr, ptr + 1, column, values);
   qel_sparse_d_create_csr_i4_avx2(&pattern, 0, 2, 2, ptr, ptr + 1, column, nullptr);
+  qel_sparse_d_create_csr_i4_avx2(&empty, 0, 2, 2, ptr, ptr + 1, nullptr, nullptr);
   qel_sparse_d_create_csc_i4_avx2(&csc, 0, 2, 2, ptr, ptr + 1, column, values);
   qel_sparse_d_create_bsr_i4_avx2(&blocks, 0, MatrixLayout::row_major, 2, 2, 2, ptr, ptr + 1,
                                   column, values);
@@ -792,6 +794,9 @@ TEST(Smoothers, refuse_what_they_do_not_serve) {
                {conjugate, lower, a, not_supported, not_supported, not_supported},
                {transpose, whole, a, not_supported, not_supported, invalid_value},
                {none, ones, a, not_supported, not_supported, success},
+               {none, ones, empty, not_supported, not_supported, success},
+               {none, whole, empty, invalid_value, invalid_value, invalid_value},
+               {none, lower, empty, invalid_value, not_supported, not_supported},
                {none, triangle, a, not_supported, not_supported, not_supported}};
   for (const auto& c : cases) {
     const int64_t number = &c - cases;
@@ -806,7 +811,7 @@ TEST(Smoothers, refuse_what_they_do_not_serve) {
   EXPECT_EQ(qel_sparse_d_symgs_mv_i4(none, &whole, a, 2, b, x, nullptr), null_pointer);
   EXPECT_EQ(qel_sparse_d_sorv_i4(111, &ones, a, 1, 2, b, x), not_supported);
   EXPECT_EQ(qel_sparse_d_sorv_i4(113, &ones, a, 1, 2, b, x), invalid_value);
-  for (auto* handle : {a, wide, pattern, csc, blocks}) qel_sparse_destroy_i4_avx2(handle);
+  for (auto* handle : {a, wide, pattern, csc, blocks, empty}) qel_sparse_destroy_i4_avx2(handle);
 }
 
 }  // namespace
