@@ -34,6 +34,17 @@ void dsymv(benchmark::State& state) {
 }
 BENCHMARK(dsymv)->Arg(16)->Arg(6000);
 
+// Arithmetic on a matrix in the caches; the vectors have an increment.
+void zhemv(benchmark::State& state) {
+  const int64_t n = state.range(0), inc = state.range(1);
+  const ComplexDouble alpha{1}, beta{1};
+  std::vector<ComplexDouble> a(n * n), x(n * inc), y(n * inc);
+  compute<ComplexDouble>(state, flops<ComplexDouble> * n * n, [&] {
+    qel_blas_avx2_zhemv("L", &n, &alpha, a.data(), &n, x.data(), &inc, &beta, y.data(), &inc);
+  });
+}
+BENCHMARK(zhemv)->ArgsProduct({{8, 100}, {1, 2}});
+
 // The least that a solution takes: each element follows from the one before.
 Probe chain_of_divisions() {
   constexpr int length = 1000;
