@@ -64,7 +64,7 @@ void trsm(benchmark::State& state) {
 BENCHMARK(trsm<float>)->Args({24, 7})->Args({24, 100})->Args({1000, 1000});
 BENCHMARK(trsm<double>)->Args({12, 1})->Args({12, 100})->Args({88, 100})->Args({1000, 1000});
 BENCHMARK(trsm<ComplexFloat>)->Args({7, 24})->Args({12, 100})->Args({1000, 1000});
-BENCHMARK(trsm<ComplexDouble>)->Args({12, 100})->Args({1000, 1000});
+BENCHMARK(trsm<ComplexDouble>)->Args({7, 24})->Args({24, 7})->Args({12, 100})->Args({1000, 1000});
 
 }  // namespace
 }  // namespace qel::bench
