@@ -105,7 +105,7 @@ inline void both_products(const T* a, int64_t lda, X x, Y y, V* sum, Update upda
 #pragma GCC unroll 4
   for (int c = 0; c < C; ++c) {
     column[c] = detail::load_rows<V>(a + c * lda, rows);
-    __builtin_prefetch(a + (ahead + c) * lda, 0, 2);
+    if constexpr (ahead > 0) __builtin_prefetch(a + (ahead + c) * lda, 0, 2);
   }
   const V element = detail::load_rows<V>(x, rows);
   detail::store_rows(y, update(detail::load_rows<V>(y, rows), column), rows);
