@@ -35,7 +35,7 @@ void symm(benchmark::State& state) {
   });
 }
 BENCHMARK(symm<double>)->Arg(5)->Arg(7);
-BENCHMARK(symm<ComplexDouble>)->Arg(9);
+BENCHMARK(symm<ComplexDouble>)->Arg(8)->Arg(9);
 
 // A triangle of some order with some lines: columns of B for one on the left, rows for one on the
 // right. It is the identity, so that doing it again and again stays in range.
