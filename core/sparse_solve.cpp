@@ -40,18 +40,18 @@ QEL_SPARSE_SDCZ(MEMBERS)
 struct Shape {
   bool turned, upper, unit;  // of op(A)
   bool diagonal;             // alone
-  bool whole;                // blocks on the diagonal count whole
+  bool blocks, whole;        // those on the diagonal may count whole
 
   template <class Int>
   Shape(const SparseMatrixHandle<Int>& a, SparseOp operation, const SparseMatrixDescriptor& matrix)
       : turned(operation != SparseOp::none),
         upper((matrix.fill != SparseFill::lower) != turned),
-        unit(matrix.diag == SparseDiag::unit) {
+        unit(matrix.diag == SparseDiag::unit),
+        blocks(a.format == SparseFormat::bsr) {
     using Kind = SparseMatrixKind;
     const Kind kind = matrix.matrix_kind;
     diagonal = kind == Kind::diagonal || kind == Kind::block_diagonal;
-    whole = a.format == SparseFormat::bsr &&
-            (kind == Kind::block_triangular || kind == Kind::block_diagonal);
+    whole = blocks && (kind == Kind::block_triangular || kind == Kind::block_diagonal);
   }
 };
 
@@ -69,8 +69,8 @@ struct Rows : Plan {
     return at.data[r] < m.row_end.data[r] - m.index_base &&
            m.col_index.data[at.data[r]] - m.index_base == r;
   }
-  // False when a row has entries on the wrong side of the first one that is not left of the
-  // diagonal.
+  // Finds the first entry of each row that is not left of the diagonal. False when entries behind
+  // it are not right of the diagonal.
   bool find_diagonal() {
     const MatrixRecord<Int>& m = *matrix;
     const Int* const column = m.col_index.data;
@@ -144,9 +144,9 @@ SparseStatus prepare(const SparseMatrixHandle<Int>& a, const Shape& shape,
   if (shape.unit) return success;
   for (int64_t r = 0; r < n; ++r)
     if (!rows->has_diagonal(r)) return invalid_value;
-  const bool prepared = a.format != SparseFormat::bsr || with_type(a.value_type, [&]<class T>(T) {
-                          return prepare_blocks<T>(*rows, shape.whole);
-                        });
+  const bool prepared = !shape.blocks || with_type(a.value_type, [&]<class T>(T) {
+    return prepare_blocks<T>(*rows, shape.whole);
+  });
   return prepared ? success : no_memory;
 }
 
@@ -154,7 +154,7 @@ template <class T, class Int>
 struct Solve : Kernels<T, Int> {
   const Rows<Int>& rows;
   Shape shape;
-  bool blocks, conjugated;
+  bool conjugated;
   T alpha;
   const MatrixRecord<Int>& m = *rows.matrix;
   const T* values = static_cast<const T*>(m.values.data);
@@ -170,13 +170,13 @@ struct Solve : Kernels<T, Int> {
  private:
   void solve(T factor, const T* b, T* x) const {
     if (shape.diagonal)
-      blocks ? divide_blocks(factor, b, x) : divide(factor, b, x);
+      shape.blocks ? divide_blocks(factor, b, x) : divide(factor, b, x);
     else if (shape.upper)
-      blocks ? solve_blocks(this->bsr_ntu_sv_ker, m.row_end.data, factor, b, x)
-             : solve_rows(this->csr_ntu_sv_ker, m.row_end.data, factor, b, x);
+      shape.blocks ? solve_blocks(this->bsr_ntu_sv_ker, m.row_end.data, factor, b, x)
+                   : solve_rows(this->csr_ntu_sv_ker, m.row_end.data, factor, b, x);
     else
-      blocks ? solve_blocks(this->bsr_ntl_sv_ker, m.row_begin.data, factor, b, x)
-             : solve_rows(this->csr_ntl_sv_ker, m.row_begin.data, factor, b, x);
+      shape.blocks ? solve_blocks(this->bsr_ntl_sv_ker, m.row_begin.data, factor, b, x)
+                   : solve_rows(this->csr_ntl_sv_ker, m.row_begin.data, factor, b, x);
   }
   void solve_rows(const auto& kernel, const Int* ends, T factor, const T* b, T* x) const {
     for (Int k = 0; k < m.rows; ++k)
@@ -225,10 +225,7 @@ SparseStatus with_solve(SparseOp operation, const SparseMatrixDescriptor& matrix
     plan = made.get();
   }
   const bool conjugated = Complex<T> && operation == SparseOp::conjugate_transpose;
-  const Solve<T, Int> solve{{},         static_cast<const Rows<Int>&>(*plan),
-                            shape,      a.format == SparseFormat::bsr,
-                            conjugated, alpha};
-  return work(solve);
+  return work(Solve<T, Int>{{}, static_cast<const Rows<Int>&>(*plan), shape, conjugated, alpha});
 }
 
 template <class T, class Int>
@@ -247,11 +244,11 @@ SparseStatus solve(SparseOp operation, const SparseMatrixDescriptor* descriptor,
   SparseMatrixDescriptor matrix;
   const SparseStatus status = check_solve(operation, descriptor, a, b, x, matrix);
   if (status != SparseStatus::success) return status;
-  return with_solve(operation, matrix, *a, alpha, a->plan({Task::trsv, operation, matrix}),
-                    [=](const auto& solve) {
-                      solve(b, x);
-                      return SparseStatus::success;
-                    });
+  const auto work = [=](const auto& solve) {
+    solve(b, x);
+    return SparseStatus::success;
+  };
+  return with_solve(operation, matrix, *a, alpha, a->plan({Task::trsv, operation, matrix}), work);
 }
 
 // Column by column; those of a matrix by rows go through a vector of their own.
@@ -267,22 +264,23 @@ SparseStatus solve_columns(SparseOp operation, const SparseMatrixDescriptor* des
   const bool by_columns = layout == MatrixLayout::column_major;
   if (!known(layout) || columns < 1 || std::min(ldb, ldx) < (by_columns ? n : columns))
     return invalid_value;
+  const auto work = [=](const auto& solve) {
+    Array<T> column;
+    if (!by_columns && !column.make(n * sizeof(T))) return no_memory;
+    for (int64_t j = 0; j < columns; ++j) {
+      if (by_columns) {
+        solve(b + j * ldb, x + j * ldx);
+        continue;
+      }
+      for (int64_t i = 0; i < n; ++i) column.data[i] = b[i * ldb + j];
+      solve(column.data, column.data);
+      for (int64_t i = 0; i < n; ++i) x[i * ldx + j] = column.data[i];
+    }
+    return success;
+  };
   const Plan* const plan = a->plan({Task::trsm, operation, matrix, layout, columns});
   return with_solve(operation, matrix, *a, alpha,
-                    plan ? plan : a->plan({Task::trsv, operation, matrix}), [=](const auto& solve) {
-                      Array<T> column;
-                      if (!by_columns && !column.make(n * sizeof(T))) return no_memory;
-                      for (int64_t j = 0; j < columns; ++j) {
-                        if (by_columns) {
-                          solve(b + j * ldb, x + j * ldx);
-                          continue;
-                        }
-                        for (int64_t i = 0; i < n; ++i) column.data[i] = b[i * ldb + j];
-                        solve(column.data, column.data);
-                        for (int64_t i = 0; i < n; ++i) x[i * ldx + j] = column.data[i];
-                      }
-                      return success;
-                    });
+                    plan ? plan : a->plan({Task::trsv, operation, matrix}), work);
 }
 
 template <class Int>
