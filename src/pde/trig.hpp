@@ -97,6 +97,17 @@ class Trig {
     return static_cast<V*>(work);
   }
 
+  // Sums over 1 to `last`, by parts of 8: that rounds less, and a part need not wait for the one
+  // before. add(m, before, part) adds term m to a part.
+  template <class Add>
+  static void running_sum(V before, int64_t last, const Add& add) {
+    for (int64_t first = 1; first <= last; first += 8) {
+      V part{};
+      for (int64_t m = first; m < first + 8 && m <= last; ++m) part = add(m, before, part);
+      before = before + part;
+    }
+  }
+
   // 2 sum f[j] sin(pi j k / n)
   template <class In, class Out>
   void sine1(void* work, const In& in, const Out& out) const {
@@ -107,14 +118,15 @@ class Trig {
       x[k] = sum + difference, x[n_ - k] = sum - difference;
     }
     analysed(work);
-    V odd = T(.5) * x[0];
-    out(1, odd);
-    for (int64_t m = 1; 2 * m < n_; ++m) {
+    const V half = T(.5) * x[0];
+    out(1, half);
+    running_sum(half, (n_ - 1) / 2, [&](int64_t m, const V& before, const V& part) {
       const Wave<V> w = harmonics_.wave(x, m);
       out(2 * m, w.sine);
-      odd = odd + w.cosine;
-      if (2 * m + 1 < n_) out(2 * m + 1, odd);
-    }
+      const V sum = part + w.cosine;
+      if (2 * m + 1 < n_) out(2 * m + 1, before + sum);
+      return sum;
+    });
   }
 
   // f[0] + (-1)^k f[n] + 2 sum f[j] cos(pi j k / n)
@@ -133,12 +145,13 @@ class Trig {
     analysed(work);
     out(0, x[0]);
     out(1, odd);
-    for (int64_t m = 1; 2 * m <= n_; ++m) {
+    running_sum(odd, n_ / 2, [&](int64_t m, const V& before, const V& part) {
       const Wave<V> w = harmonics_.wave(x, m);
       out(2 * m, w.cosine);
-      odd = odd + w.sine;
-      if (2 * m < n_) out(2 * m + 1, odd);
-    }
+      const V sum = part + w.sine;
+      if (2 * m < n_) out(2 * m + 1, before + sum);
+      return sum;
+    });
   }
 
   // The even places of a line from the front, then the odd ones from the back: its cosines are
