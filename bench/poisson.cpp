@@ -33,7 +33,7 @@ class Lines {
 
  private:
   dft::Memory memory_;
-  dft::Line<C> line_;
+  dft::Line<C> line_{};
   std::unique_ptr<C[], Free> block_;
   std::unique_ptr<char[], Free> work_;
 };
