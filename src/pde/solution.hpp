@@ -193,7 +193,7 @@ class Solution {
     const double cap = (1 - std::cos(p_.step[1] / 2.)) / p_.step[1];
     // A pole takes its right-hand side from the next row.
     for (const int64_t pole : {int64_t{0}, solved_.n}) {
-      const double beside = sine[pole ? pole - 1 : 1];
+      const double beside = solved_.n > 1 ? sine[pole ? pole - 1 : 1] : 1;
       system_.rows[pole] = {T(pole ? 0 : link(0)), held_at_pole, T(q * cap),
                             T(scale * cap / beside), T(cap)};
     }
