@@ -88,6 +88,16 @@ constexpr T swap_parts(T a) {
   return {a.im, a.re};
 }
 
+// a - b in the real part, a + b in the imaginary part; the same with a product, rounded once.
+template <Complex T>
+constexpr T add_alternately(T a, T b) {
+  return {a.re - b.re, a.im + b.im};
+}
+template <Complex T>
+constexpr T fmaddsub(T a, T b, T c) {
+  return {fma(a.re, b.re, -c.re), fma(a.im, b.im, c.im)};
+}
+
 // The product of the library. For complex factors the real parts of `lead` and `other` are fused
 // last, and exchanging the factors can change the last bit of the imaginary part: who leads is part
 // of a result.
