@@ -8,6 +8,7 @@
 namespace qel::conv {
 namespace {
 
+using core::each_part;
 using dft::Dir;
 
 template <class S>
@@ -23,14 +24,6 @@ struct ComplexOf<double> {
   using type = ComplexDouble;
 };
 
-// part(j) for every j below `parts`, by the threads of the core.
-template <class Part>
-void each_part(int64_t parts, const Part& part) {
-  if (parts == 1) return part(0);
-  core::parallel([&](int64_t i, int64_t n) {
-    for (int64_t j = i; j < parts; j += n) part(j);
-  });
-}
 // from(j) to from(j + 1): one of nearly equal shares of n
 struct Share {
   int64_t n, parts;
