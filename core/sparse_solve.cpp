@@ -2,7 +2,6 @@
 
 #include "core/sparse.hpp"
 #include "core_api/lapack.hpp"
-#include "core_api/sparse.hpp"
 #include "kernel_api/sparse_solves.hpp"
 #include "sparse/convert.hpp"
 #include "sparse/orders.hpp"
@@ -10,31 +9,16 @@
 using namespace qel;
 using namespace qel::sparse;
 
-#define FOR_KERNELS(M, w, Int, p, T)                      \
-  M(csr_ntl_sv_ker, w, p, QEL_SPARSE_SV_ROW(T, Int))      \
-  M(csr_ntu_sv_ker, w, p, QEL_SPARSE_SV_ROW(T, Int))      \
-  M(csr_ntd_sv_ker, w, p, QEL_SPARSE_SV_DIAGONAL(T, Int)) \
-  M(bsr_ntl_sv_ker, w, p, QEL_SPARSE_BSR_SV_ROW(T, Int))  \
-  M(bsr_ntu_sv_ker, w, p, QEL_SPARSE_BSR_SV_ROW(T, Int))  \
-  M(bsr_ntd_sv_ker, w, p, QEL_SPARSE_BSR_SV_DIAGONAL(T, Int))
-#define DECLARE(name, w, p, ...) \
-  QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_##name##_##w##_avx2, __VA_ARGS__)
-#define DECLARE_ALL(w, Int, p, T) FOR_KERNELS(DECLARE, w, Int, p, T)
-QEL_SPARSE_SDCZ(DECLARE_ALL)
+#define FOR_KERNELS(M, w, Int, p, T)                               \
+  M(int32_t, csr_ntl_sv_ker, w, p, QEL_SPARSE_SV_ROW(T, Int))      \
+  M(int32_t, csr_ntu_sv_ker, w, p, QEL_SPARSE_SV_ROW(T, Int))      \
+  M(int32_t, csr_ntd_sv_ker, w, p, QEL_SPARSE_SV_DIAGONAL(T, Int)) \
+  M(int32_t, bsr_ntl_sv_ker, w, p, QEL_SPARSE_BSR_SV_ROW(T, Int))  \
+  M(int32_t, bsr_ntu_sv_ker, w, p, QEL_SPARSE_BSR_SV_ROW(T, Int))  \
+  M(int32_t, bsr_ntd_sv_ker, w, p, QEL_SPARSE_BSR_SV_DIAGONAL(T, Int))
+QEL_SPARSE_KERNELS
 
 namespace {
-
-template <class T, class Int>
-struct Kernels;
-#define MEMBER(name, w, p, ...) \
-  static constexpr auto name = kernel::qel_sparse_##p##_##name##_##w##_avx2;
-#define MEMBERS(w, Int, p, T)                             \
-  template <>                                             \
-  struct Kernels<T, Int> {                                \
-    FOR_KERNELS(MEMBER, w, Int, p, T)                     \
-    static constexpr auto factor = qel_lapack_##p##getrf; \
-  };
-QEL_SPARSE_SDCZ(MEMBERS)
 
 // What a call solves with.
 struct Shape {
@@ -112,7 +96,7 @@ bool prepare_blocks(Rows<Int>& rows, bool whole) {
       T* const factors = static_cast<T*>(d.factors.data) + r * area;
       int64_t info = 0;
       std::copy_n(block, area, factors);
-      Kernels<T, Int>::factor(&n, &n, factors, &n, d.pivots.data + r * n, &info);
+      core::Lu<T>::factor(&n, &n, factors, &n, d.pivots.data + r * n, &info);
     } else {
       for (int64_t i = 0; i < n; ++i)
         static_cast<T*>(d.reciprocals.data)[r * n + i] = quotient(T{1}, block[i * (n + 1)]);

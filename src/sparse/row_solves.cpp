@@ -69,23 +69,14 @@ int32_t solve_diagonal(Int unit, Int row, T alpha, const T* values, const Int* a
 
 // ---- rows of blocks ----
 
-template <class T>
-struct Lu;
-#define LU(p, T)                                                \
-  template <>                                                   \
-  struct Lu<T> {                                                \
-    static constexpr auto factor = core::qel_lapack_##p##getrf; \
-    static constexpr auto solve = core::qel_lapack_##p##getrs;  \
-  };
-QEL_FOR_SDCZ(LU)
-
 // `count` columns of x, which lie `step` apart, by the factors of diagonal block `row`.
 template <class T>
 void solve_factored(const DiagBlockFactors& f, char trans, int64_t row, int64_t size, int64_t count,
                     T* x, int64_t step) {
   int64_t info = 0;
-  Lu<T>::solve(&trans, &size, &count, static_cast<const T*>(f.factors.data) + row * size * size,
-               &size, f.pivots.data + row * size, x, &step, &info);
+  core::Lu<T>::solve(&trans, &size, &count,
+                     static_cast<const T*>(f.factors.data) + row * size * size, &size,
+                     f.pivots.data + row * size, x, &step, &info);
 }
 
 template <class T>
@@ -196,8 +187,8 @@ int32_t solve_blocks(QEL_SPARSE_BSR_SV(T, Int)) {
       for (int64_t j = 0; j < n; ++j) copy.data[i * n + j] = diagonal[i * down + j * across];
     const int64_t one = 1;
     int64_t info = 0;
-    Lu<T>::factor(&n, &n, copy.data, &n, pivots.data, &info);
-    Lu<T>::solve("T", &n, &one, copy.data, &n, pivots.data, own, &n, &info);
+    core::Lu<T>::factor(&n, &n, copy.data, &n, pivots.data, &info);
+    core::Lu<T>::solve("T", &n, &one, copy.data, &n, pivots.data, own, &n, &info);
   }
   return 0;
 }
