@@ -61,7 +61,7 @@ struct Sweep {
         const int64_t next = lower ? 0 : 2 * (a.begin(i) - a.end(i));
         for_side(
             i, lower, false, [&](int64_t p) __attribute__((always_inline)) {
-              fetch_ahead(a.block(p + next, size), lower ? 1024 : 0);
+              fetch_ahead(a.block(p + next, size), lower ? page : 0);
               add(a.block(p, size), Dense<const T>{row(a.column(p) * size), step, 1});
             });
       };
@@ -72,7 +72,7 @@ struct Sweep {
       for_side(
           i, lower, !lower, [&](int64_t p) __attribute__((always_inline)) {
             const auto block = a.block(p, size);
-            fetch_ahead(block, lower ? 1024 : -1024);
+            fetch_ahead(block, lower ? page : -page);
             multiply_block<columns, true>(block, r, Dense<const T>{x + a.column(p) * size, 1, 1},
                                           total);
 #pragma GCC unroll 4
