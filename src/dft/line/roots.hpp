@@ -21,8 +21,8 @@ class Roots {
         part_(computed_, 64) {
     // Products of two roots are much faster than functions. Within an eighth of the circle, nothing
     // cancels in them.
-    const int64_t group = std::min<int64_t>(n % 4 == 0 ? 64 : 1, computed_);
-    long double c[64], s[64];
+    const int64_t group = std::min<int64_t>(n % 4 == 0 ? 32 : 1, computed_);
+    long double c[32], s[32];
     for (int64_t i = 0; i < group; ++i) c[i] = cosine(i, n), s[i] = sine(i, n);
     for (int64_t k = 0; usable() && k < computed_; k += group) {
       const long double re = cosine(k, n), im = sine(k, n);
