@@ -9,28 +9,20 @@
 using namespace qel;
 using namespace qel::sparse;
 
-#define DECLARE(w, Int, p, T)                                                 \
-  QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_csr_ng_n_mm_c_ker_##w##_avx2, \
-                      QEL_SPARSE_CSR_MM(T, Int))                              \
-  QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_csr_ng_n_mm_f_ker_##w##_avx2, \
-                      QEL_SPARSE_CSR_MM(T, Int))                              \
-  QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_bsr_ng_n_mm_rows_##w##_avx2,  \
-                      QEL_SPARSE_BSR_MM(T, Int))
-QEL_SPARSE_SDCZ(DECLARE)
+#define FOR_KERNELS(M, w, Int, p, T)                             \
+  M(int32_t, csr_ng_n_mm_c_ker, w, p, QEL_SPARSE_CSR_MM(T, Int)) \
+  M(int32_t, csr_ng_n_mm_f_ker, w, p, QEL_SPARSE_CSR_MM(T, Int)) \
+  M(int32_t, bsr_ng_n_mm_rows, w, p, QEL_SPARSE_BSR_MM(T, Int))
+QEL_SPARSE_KERNELS
 
 namespace {
 
 template <class T, class Int>
-struct Kernels;
-#define KERNELS(w, Int, p, T)                                                                 \
-  template <>                                                                                 \
-  struct Kernels<T, Int> {                                                                    \
-    static constexpr auto of_rows = kernel::qel_sparse_##p##_csr_ng_n_mm_c_ker_##w##_avx2,    \
-                          of_columns = kernel::qel_sparse_##p##_csr_ng_n_mm_f_ker_##w##_avx2; \
-    static constexpr auto of_blocks = kernel::qel_sparse_##p##_bsr_ng_n_mm_rows_##w##_avx2;   \
-    static constexpr auto with_vector = qel_sparse_##p##_mv_##w;                              \
-  };
-QEL_SPARSE_SDCZ(KERNELS)
+constexpr auto multiply_vector = nullptr;
+#define WITH_VECTOR(w, Int, p, T) \
+  template <>                     \
+  constexpr auto multiply_vector<T, Int> = qel_sparse_##p##_mv_##w;
+QEL_SPARSE_SDCZ(WITH_VECTOR)
 
 // C := alpha * op(A) * B + beta * C
 template <class T, class Int>
@@ -65,14 +57,15 @@ struct Product : Kernels<T, Int> {
     threads::run(pieces.count, [&](int64_t i) {
       const Int first = pieces[i], last = pieces[i + 1];
       if (a.format == SparseFormat::bsr)
-        this->of_blocks(first, last, m.rows, columns, m.block_size, m.col_major_blocks, begin,
-                        column, values, alpha, by_columns, b, ldb, beta, c, ldc, base);
+        this->bsr_ng_n_mm_rows(first, last, m.rows, columns, m.block_size, m.col_major_blocks,
+                               begin, column, values, alpha, by_columns, b, ldb, beta, c, ldc,
+                               base);
       else if (by_columns)
-        this->of_columns(first, last, columns, alpha, values, column, begin, begin + 1, b - base,
-                         ldb, c, ldc, beta, base);
+        this->csr_ng_n_mm_f_ker(first, last, columns, alpha, values, column, begin, begin + 1,
+                                b - base, ldb, c, ldc, beta, base);
       else
-        this->of_rows(first, last, columns, alpha, values, column, begin, begin + 1, b, ldb, c, ldc,
-                      beta, base);
+        this->csr_ng_n_mm_c_ker(first, last, columns, alpha, values, column, begin, begin + 1, b,
+                                ldb, c, ldc, beta, base);
     });
   }
 
@@ -89,7 +82,7 @@ struct Product : Kernels<T, Int> {
         for (int64_t i = 0; i < length; ++i) y[i] = c[i * row + j * across];
       if (!by_columns)
         for (int64_t i = 0; i < depth; ++i) x.data[i] = b[i * ldb + j];
-      const SparseStatus status = this->with_vector(
+      const SparseStatus status = multiply_vector<T, Int>(
           operation, &matrix, &a, alpha, by_columns ? b + int64_t{j} * ldb : x.data, beta, y);
       if (status != SparseStatus::success) return status;
     }

@@ -26,23 +26,9 @@ using namespace qel::sparse;
   M(void, csr_mv_merge, w, p, QEL_SPARSE_MERGE(T, Int))                 \
   M(void, xESB_SpMV_8, w, p, QEL_SPARSE_MV_SLICES(T, Int))              \
   M(void, ESB_SpDOTMV_8, w, p, QEL_SPARSE_DOTMV_SLICES(T, Int))
-#define DECLARE(result, name, w, p, ...) \
-  QEL_KERNEL_FUNCTION(result, qel_sparse_##p##_##name##_##w##_avx2, __VA_ARGS__)
-#define DECLARE_ALL(w, Int, p, T) FOR_KERNELS(DECLARE, w, Int, p, T)
-QEL_SPARSE_SDCZ(DECLARE_ALL)
+QEL_SPARSE_KERNELS
 
 namespace {
-
-template <class T, class Int>
-struct Kernels;
-#define MEMBER(result, name, w, p, ...) \
-  static constexpr auto name = kernel::qel_sparse_##p##_##name##_##w##_avx2;
-#define MEMBERS(w, Int, p, T)         \
-  template <>                         \
-  struct Kernels<T, Int> {            \
-    FOR_KERNELS(MEMBER, w, Int, p, T) \
-  };
-QEL_SPARSE_SDCZ(MEMBERS)
 
 // ---- places in a vector ----
 

@@ -15,10 +15,6 @@ QEL_SPARSE_WIDTHS(NO_PLAN, bsr_mv)
 // Products with a dense matrix.
 QEL_SPARSE_WIDTHS(NO_PLAN, csr_mm)
 QEL_SPARSE_WIDTHS(NO_PLAN, bsr_mm)
-// Solves.
-QEL_SPARSE_WIDTHS(NO_PLAN, csr_trsv)
-QEL_SPARSE_WIDTHS(NO_PLAN, bsr_trsv)
-QEL_SPARSE_WIDTHS(NO_PLAN, bsr_trsm)
 // Smoothers.
 QEL_SPARSE_WIDTHS(NO_PLAN, csr_symgs)
 QEL_SPARSE_WIDTHS(NO_PLAN, csr_lu_smoother)

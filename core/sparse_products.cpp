@@ -2,39 +2,26 @@
 
 #include "core_api/sparse_products.hpp"
 
+#include "core/sparse.hpp"
 #include "sparse/build.hpp"
 
 using namespace qel;
 using namespace qel::sparse;
 
-#define FOR_KERNELS(M, w, Int, p, T)                                                     \
-  M(add_sorted_ker, w, p, QEL_ADD_SORTED(T, Int))                                        \
-  M(add_unsorted_ker, w, p, QEL_ADD_UNSORTED(T, Int))                                    \
-  M(csr__g_n_syrkd_alf_c_ker, w, p, QEL_SYRKD_N(T, Int), T alpha, T beta, T* c, Int ldc) \
-  M(csr__g_n_syrkd_alf_f_ker, w, p, QEL_SYRKD_N(T, Int), T alpha, T beta, T* c, Int ldc) \
-  M(csr__g_t_syrkd_alf_c_ker, w, p, QEL_SYRKD_T(T, Int), T alpha, T beta, T* c, Int ldc) \
-  M(csr__g_t_syrkd_alf_f_ker, w, p, QEL_SYRKD_T(T, Int), T alpha, T beta, T* c, Int ldc) \
-  M(csr__g_n_syprd_c_ker, w, p, QEL_SYPRD(T, Int))                                       \
-  M(csr__g_n_syprd_f_ker, w, p, QEL_SYPRD(T, Int))
-#define DECLARE(name, w, p, ...) \
-  QEL_KERNEL_FUNCTION(void, qel_sparse_##p##_##name##_##w##_avx2, __VA_ARGS__)
-#define DECLARE_ALL(w, Int, p, T) FOR_KERNELS(DECLARE, w, Int, p, T)
-QEL_SPARSE_SDCZ(DECLARE_ALL)
+#define FOR_KERNELS(M, w, Int, p, T)                                                           \
+  M(void, add_sorted_ker, w, p, QEL_ADD_SORTED(T, Int))                                        \
+  M(void, add_unsorted_ker, w, p, QEL_ADD_UNSORTED(T, Int))                                    \
+  M(void, csr__g_n_syrkd_alf_c_ker, w, p, QEL_SYRKD_N(T, Int), T alpha, T beta, T* c, Int ldc) \
+  M(void, csr__g_n_syrkd_alf_f_ker, w, p, QEL_SYRKD_N(T, Int), T alpha, T beta, T* c, Int ldc) \
+  M(void, csr__g_t_syrkd_alf_c_ker, w, p, QEL_SYRKD_T(T, Int), T alpha, T beta, T* c, Int ldc) \
+  M(void, csr__g_t_syrkd_alf_f_ker, w, p, QEL_SYRKD_T(T, Int), T alpha, T beta, T* c, Int ldc) \
+  M(void, csr__g_n_syprd_c_ker, w, p, QEL_SYPRD(T, Int))                                       \
+  M(void, csr__g_n_syprd_f_ker, w, p, QEL_SYPRD(T, Int))
+QEL_SPARSE_KERNELS
 
 namespace {
 
 using enum SparseStatus;
-
-template <class T, class Int>
-struct Kernels;
-#define MEMBER(name, w, p, ...) \
-  static constexpr auto name = kernel::qel_sparse_##p##_##name##_##w##_avx2;
-#define MEMBERS(w, Int, p, T)         \
-  template <>                         \
-  struct Kernels<T, Int> {            \
-    FOR_KERNELS(MEMBER, w, Int, p, T) \
-  };
-QEL_SPARSE_SDCZ(MEMBERS)
 
 template <class T, class Int>
 SparseStatus add(SparseOp op, const SparseMatrixHandle<Int>* a, T alpha,

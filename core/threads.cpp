@@ -119,6 +119,11 @@ QEL_EXPORT int32_t qel_serv_max_threads() {
   return qel::threads::within_task ? 1 : static_cast<int32_t>(qel::threads::count());
 }
 
+QEL_EXPORT void qel_pdepl_pl_get_max_thread(int64_t* count, int64_t* status) {
+  *count = qel_serv_max_threads();
+  *status = 0;
+}
+
 QEL_EXPORT int32_t qel_serv_run_threads(int64_t n,
                                         int32_t (*worker)(int64_t i, int64_t n, void* record),
                                         void* record) {

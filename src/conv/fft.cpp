@@ -26,11 +26,8 @@ struct ComplexOf<double> {
 // part(from, end, i) for n things in nearly equal parts, by the threads of the core.
 template <class Part>
 void share(int64_t n, int64_t parts, const Part& part) {
-  if (parts == 1) return part(0, n, 0);
   const auto from = [=](int64_t i) { return n / parts * i + std::min(i, n % parts); };
-  core::parallel([&](int64_t thread, int64_t threads) {
-    for (int64_t i = thread; i < parts; i += threads) part(from(i), from(i + 1), i);
-  });
+  core::each_part(parts, [&](int64_t i) { part(from(i), from(i + 1), i); });
 }
 
 int64_t good_length(int64_t n) { return dft::good_length(n, n > 8 ? 4 : 1); }

@@ -53,3 +53,21 @@ QEL_SPARSE_SDCZ(PRODUCTS)
   QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_mm_##w, QEL_SPARSE_MM(T, Int))
 QEL_SPARSE_SDCZ(PRODUCT)
 #undef PRODUCT
+
+// ---- triangular solves ----
+
+// Solves op(A) * x = alpha * b with the triangle or the diagonal that the descriptor tells, for one
+// vector or for the columns of dense matrices of one layout. x may be b. A diagonal that is not
+// stored is an invalid value, unless it counts as 1.
+#define QEL_SPARSE_TRSV(T, Int)                                                           \
+  qel::sparse::SparseOp operation, const qel::sparse::SparseMatrixDescriptor *descriptor, \
+      const qel::sparse::SparseMatrixHandle<Int>*a, T alpha, const T *b, T *x
+#define QEL_SPARSE_TRSM(T, Int)                                                                \
+  qel::sparse::SparseOp operation, const qel::sparse::SparseMatrixDescriptor *descriptor,      \
+      const qel::sparse::SparseMatrixHandle<Int>*a, T alpha, qel::sparse::MatrixLayout layout, \
+      const T *b, Int columns, Int ldb, T *x, Int ldx
+#define SOLVES(w, Int, p, T)                                                                       \
+  QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_trsv_##w, QEL_SPARSE_TRSV(T, Int)) \
+  QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_trsm_##w, QEL_SPARSE_TRSM(T, Int))
+QEL_SPARSE_SDCZ(SOLVES)
+#undef SOLVES

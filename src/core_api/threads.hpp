@@ -11,6 +11,9 @@ QEL_CORE_FUNCTION(int32_t, qel_serv_run_threads, int64_t n,
 // How many threads one call should use: 1 within a worker.
 QEL_CORE_FUNCTION(int32_t, qel_serv_max_threads)
 
+// The same for Poisson solvers, which keep it; `status` becomes 0.
+QEL_CORE_FUNCTION(void, qel_pdepl_pl_get_max_thread, int64_t* count, int64_t* status)
+
 // Runs worker(i, n, record) for all i below n, at once where there are threads; n is the core's
 // choice.
 QEL_CORE_FUNCTION(void, qel_conv_do_parallel, void (*worker)(int32_t i, int32_t n, void* record),
@@ -24,6 +27,15 @@ void parallel(const Part& part) {
   qel_conv_do_parallel(
       [](int32_t i, int32_t n, void* record) { (*static_cast<const Part*>(record))(i, n); },
       const_cast<Part*>(&part));
+}
+
+// part(j) for every j below `parts`.
+template <class Part>
+void each_part(int64_t parts, const Part& part) {
+  if (parts == 1) return part(0);
+  parallel([&](int64_t i, int64_t n) {
+    for (int64_t j = i; j < parts; j += n) part(j);
+  });
 }
 
 }  // namespace qel::core

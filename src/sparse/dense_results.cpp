@@ -5,6 +5,7 @@
 #include "blas/level3/scale.hpp"
 #include "sparse/build.hpp"
 #include "sparse/orders.hpp"
+#include "sparse/widened.hpp"
 #include "spblas/dense.hpp"
 #include "spblas/rows.hpp"
 
@@ -22,22 +23,6 @@ void scale_row(int64_t from, int64_t to, T beta, const Dense<T>& c, int64_t r) {
   if (from >= to) return;
   c.column == 1 ? scale(to - from, 1, beta, &c(r, from), 1)
                 : scale(1, to - from, beta, &c(r, from), c.column);
-}
-
-// Single precision widened, double precision as it is.
-template <class T>
-using Wide = std::conditional_t<sizeof(Real<T>) == 8, T,
-                                std::conditional_t<Complex<T>, ComplexDouble, double>>;
-template <class To, class T>
-inline To converted(T x) {
-  if constexpr (Complex<T>)
-    return {Real<To>(x.re), Real<To>(x.im)};
-  else
-    return x;
-}
-template <class To, class T, int N>
-inline Vec<To, N> converted(Vec<T, N> x) {
-  return {__builtin_convertvector(x.v, typename Vec<To, N>::Native)};
 }
 
 // c(0, column) += alpha * a * B. add(sum, factor, b, paired) is how: the entries of a row of B go

@@ -6,6 +6,47 @@
 #include "spblas/bsr.hpp"
 
 namespace qel::spblas {
+
+// y -= the sum of blocks times their parts of a vector, for one row of blocks. each(take) calls
+// take(block, part) for all that count, once for every strip of rows.
+template <bool lines_are_columns, class T, class Size, class Each>
+[[gnu::always_inline]] inline void subtract_blocks(Size size, T* y, const Each& each) {
+  using S = Strip<T, Size>;
+  const auto strip = [&](auto r) __attribute__((always_inline)) {
+    typename S::V sum[1][S::regs] = {}, total[1][S::regs], old[1][S::regs];
+    each([&](const Block<T, Size>& block, const T* x) __attribute__((always_inline)) {
+      multiply_block<lines_are_columns, true>(block, r, Dense<const T>{x, 1, 1}, total);
+#pragma GCC unroll 4
+      for (int g = 0; g < S::regs; ++g) sum[0][g] = sum[0][g] + total[0][g];
+    });
+    load_rows(y + r, 0, size - r, old);
+#pragma GCC unroll 4
+    for (int g = 0; g < S::regs; ++g) sum[0][g] = old[0][g] - sum[0][g];
+    store_rows(y + r, 0, size - r, sum);
+  };
+  for_rows_of<S::rows>(size, strip);
+}
+
+// Solves with a triangle of a block: each unknown is multiplied by its reciprocal, if there are
+// any, and leaves those behind it.
+template <bool upper, class T, class Size>
+[[gnu::always_inline]] inline void substitute(const Block<T, Size>& a, bool by_columns,
+                                              const T* reciprocals, T* x) {
+  const int64_t size = a.size, down = by_columns ? 1 : size, across = by_columns ? size : 1;
+  for (int64_t i = 0; i < size; ++i) {
+    const int64_t k = upper ? size - 1 - i : i, first = upper ? 0 : k + 1;
+    if (reciprocals) x[k] = mul(x[k], reciprocals[k]);
+    map(
+        upper ? k : size - first,
+        [found = -x[k]]<class V>(V& y, const V& element) {
+          constexpr bool x_leads = std::same_as<T, ComplexDouble>;
+          y = x_leads ? add_product<true>(y, splat<V>(found), element)
+                      : add_product<true>(y, element, splat<V>(found));
+        },
+        Strided<T>{x + first, 1}, Strided<const T>{a.at + first * down + k * across, down});
+  }
+}
+
 // x := x / element r of a diagonal block. One that is not stored counts as 0.
 template <class T>
 void divide(const T* diagonal, int64_t b, int64_t r, int64_t n, T* x) {
@@ -54,7 +95,6 @@ struct Sweep {
   // Row i of blocks -= the others of its triangle times what is solved.
   template <bool columns, class Size>
   [[gnu::noinline, gnu::noclone]] void gather(int64_t i, Size size) const {
-    using S = Strip<T, Size>;
     if (!columns && n != 1) {
       const auto each = [&](const auto& add) __attribute__((always_inline)) {
         // The next row lies before this one in the backward sweep.
@@ -67,24 +107,15 @@ struct Sweep {
       };
       return multiply_rows<true, T, Size>(size, n, T{-1}, each, Dense<T>{row(i * size), step, 1});
     }
-    const auto strip = [&](auto r) __attribute__((always_inline)) {
-      typename S::V sum[1][S::regs] = {}, total[1][S::regs], old[1][S::regs];
-      for_side(
-          i, lower, !lower, [&](int64_t p) __attribute__((always_inline)) {
-            const auto block = a.block(p, size);
-            fetch_ahead(block, lower ? page : -page);
-            multiply_block<columns, true>(block, r, Dense<const T>{x + a.column(p) * size, 1, 1},
-                                          total);
-#pragma GCC unroll 4
-            for (int g = 0; g < S::regs; ++g) sum[0][g] = sum[0][g] + total[0][g];
-          });
-      T* const to = x + i * size + r;
-      load_rows(to, 0, size - r, old);
-#pragma GCC unroll 4
-      for (int g = 0; g < S::regs; ++g) sum[0][g] = old[0][g] - sum[0][g];
-      store_rows(to, 0, size - r, sum);
-    };
-    for_rows_of<S::rows>(size, strip);
+    subtract_blocks<columns, T>(
+        size, row(i * size), [&](const auto& take) __attribute__((always_inline)) {
+          for_side(
+              i, lower, !lower, [&](int64_t p) __attribute__((always_inline)) {
+                const auto block = a.block(p, size);
+                fetch_ahead(block, lower ? page : -page);
+                take(block, x + a.column(p) * size);
+              });
+        });
   }
 
   void solve_diagonal(int64_t i, const T* diagonal) const {

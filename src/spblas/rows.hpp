@@ -59,7 +59,7 @@ struct EveryColumn {
 // column[i] of a group. Loads bound the sums, so one load brings two columns of 32 bits.
 template <class Int>
 inline int64_t column_at(const Int* column, int i) {
-  if constexpr (sizeof(Int) == 8) return column[i];
+  if constexpr (sizeof(Int) != 4) return column[i];
   int64_t pair;
   __builtin_memcpy(&pair, column + (i & ~1), sizeof pair);
   return i % 2 == 0 ? int32_t(pair) : pair >> 32;

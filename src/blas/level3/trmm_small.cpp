@@ -29,59 +29,69 @@ struct RowOrder {
   bool old_last;      // the old element is added at the end
 };
 
-constexpr unsigned terms(auto... p) { return ((1u << p) | ... | 0u); }
-
-constexpr bool within(int first, int x, int last) { return first <= x && x <= last; }
-
-constexpr RowOrder double_row_order(int k, bool lower, bool plain, int r) {
-  if (!plain && !lower) {
-    if (k < 7) return {};
-    const unsigned separate = within(0, r, 2) ? terms(3) : k >= 9 && within(4, r, 6) ? terms(7) : 0;
-    return {separate, r == 1 || r == 5, false};
-  }
-  if (!plain) return {k >= 9 && within(4, r, 6) ? terms(r - 3) : 0, false, false};
-  if (!lower) {
-    if (k < 9) return {};
-    if (r < 4) return {terms(4, 5), false, false};
-    if (r == k - 3) return {terms(k - 2, k - 1), false, false};
-    return {within(k - 5, r, k - 2) ? terms(k - 1) : 0, false, false};
-  }
-  if (k == 4) return {0, false, within(1, r, 2)};
-  if (k == 6) return {0, false, within(3, r, 4)};
-  const int first = k == 5 ? 1 : k == 10 ? 5 : k - 4;
-  if (!within(first, r, first + 3)) return {};
-  return {r > first ? terms(r - first) : 0, false, true};
-}
-
-constexpr RowOrder single_row_order(int k, bool lower, bool plain, int r) {
-  if (!plain && !lower) {
-    const unsigned third = within(0, r, 2) ? terms(3) : 0;
-    if (k >= 8) return {third | (r < 7 ? terms(7) : 0), r == 5, false};
-    return {k >= 6 ? third : 0, false, false};
-  }
-  if (!plain) {
-    if (k == 6) return {within(3, r, 5) ? terms(r - 2) : 0, false, false};
-    constexpr unsigned of_seven[] = {0, 0, terms(1), terms(1, 2), terms(2, 3), terms(3), terms(4)};
-    if (k == 7) return {of_seven[r], false, false};
-    if (k < 8 || !within(1, r, 7)) return {};
-    return {r < 5 ? terms(r) : terms(r - 4, r), k == 8 && r == 3, false};
-  }
-  if (!lower) return {k < 9 || r > 3 ? 0 : r < 3 ? terms(4, 5) : terms(5), false, false};
-  if (k == 4) return {0, false, within(1, r, 2)};
-  if (k <= 8) {
-    const int first = k == 5 ? 1 : 2;
-    if (!within(first, r, first + 3)) return {0, false, k == 8 && r > 5};
-    return {r > first ? terms(r - first) : 0, false, true};
-  }
-  if (!within(1, r, 8)) return {};
-  return {r == 1 ? 0 : r < 6 ? terms(r - 1) : terms(r - 5, r - 1), false, true};
-}
+// A word for each row of a triangle, the last ones left out if nothing differs. Its digits are the
+// separate terms, x means exchanged, o old_last, and - none of it.
+struct RowOrders {
+  bool lower, plain;
+  int order;
+  const char* rows;
+};
+template <class T>
+constexpr RowOrders row_orders[] = {
+    {false, false, 7, "3 x3 3 - - x"},
+    {false, false, 8, "3 x3 3 - - x"},
+    {false, false, 9, "3 x3 3 - 7 x7 7"},
+    {false, false, 10, "3 x3 3 - 7 x7 7"},
+    {false, true, 9, "45 45 45 45 8 8 78 8"},
+    {false, true, 10, "45 45 45 45 - 9 9 89 9"},
+    {true, false, 9, "- - - - 1 2 3"},
+    {true, false, 10, "- - - - 1 2 3"},
+    {true, true, 4, "- o o"},
+    {true, true, 5, "- o 1o 2o 3o"},
+    {true, true, 6, "- - - o o"},
+    {true, true, 7, "- - - o 1o 2o 3o"},
+    {true, true, 8, "- - - - o 1o 2o 3o"},
+    {true, true, 9, "- - - - - o 1o 2o 3o"},
+    {true, true, 10, "- - - - - o 1o 2o 3o"},
+};
+template <>
+constexpr RowOrders row_orders<float>[] = {
+    {false, false, 6, "3 3 3"},
+    {false, false, 7, "3 3 3"},
+    {false, false, 8, "37 37 37 7 7 x7 7"},
+    {false, false, 9, "37 37 37 7 7 x7 7"},
+    {false, false, 10, "37 37 37 7 7 x7 7"},
+    {false, true, 9, "45 45 45 5"},
+    {false, true, 10, "45 45 45 5"},
+    {true, false, 6, "- - - 1 2 3"},
+    {true, false, 7, "- - 1 12 23 3 4"},
+    {true, false, 8, "- 1 2 x3 4 15 26 37"},
+    {true, false, 9, "- 1 2 3 4 15 26 37"},
+    {true, false, 10, "- 1 2 3 4 15 26 37"},
+    {true, true, 4, "- o o"},
+    {true, true, 5, "- o 1o 2o 3o"},
+    {true, true, 6, "- - o 1o 2o 3o"},
+    {true, true, 7, "- - o 1o 2o 3o"},
+    {true, true, 8, "- - o 1o 2o 3o o o"},
+    {true, true, 9, "- o 1o 2o 3o 4o 15o 26o 37o"},
+    {true, true, 10, "- o 1o 2o 3o 4o 15o 26o 37o"},
+};
 
 template <class T>
 constexpr RowOrder row_order(Shape s, int row) {
-  if (s.side == Side::right || s.order < 4) return {};
-  return std::same_as<T, double> ? double_row_order(s.order, s.lower, s.plain, row)
-                                 : single_row_order(s.order, s.lower, s.plain, row);
+  RowOrder found{};
+  for (const RowOrders& orders : row_orders<T>) {
+    if (s.side == Side::right || orders.order != s.order || orders.lower != s.lower ||
+        orders.plain != s.plain)
+      continue;
+    for (const char* c = orders.rows; *c && row >= 0; ++c) {
+      if (*c == ' ') --row;
+      if (row != 0) continue;
+      if ('0' <= *c && *c <= '9') found.separate |= 1u << (*c - '0');
+      found.exchanged |= *c == 'x', found.old_last |= *c == 'o';
+    }
+  }
+  return found;
 }
 
 // Row `row` of M times the line x; V holds one element of several lines.

@@ -1,0 +1,163 @@
+// Solves with sparse triangles, a row or a row of blocks in each call, and by the drivers.
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "bench/support.hpp"
+#include "core_api/sparse.hpp"
+#include "kernel_api/sparse_handles.hpp"
+#include "kernel_api/sparse_solves.hpp"
+#include "sparse/handle.hpp"
+
+#define KERNELS(p, T)                                                   \
+  QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_csr_ntl_sv_ker_i8_avx2, \
+                      QEL_SPARSE_SV_ROW(T, int64_t))                    \
+  QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_csr_ntu_sv_ker_i8_avx2, \
+                      QEL_SPARSE_SV_ROW(T, int64_t))                    \
+  QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_bsr_ntl_sv_ker_i8_avx2, \
+                      QEL_SPARSE_BSR_SV_ROW(T, int64_t))                \
+  QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_bsr_ntu_sv_ker_i8_avx2, \
+                      QEL_SPARSE_BSR_SV_ROW(T, int64_t))
+QEL_FOR_SDCZ(KERNELS)
+
+namespace qel::bench {
+namespace {
+
+using namespace sparse;
+
+// One triangle, with its diagonal, of a matrix of blocks: a square of points with 4 neighbours or a
+// cube with 26, each row with those before it; or a band.
+template <class T>
+struct Triangle {
+  int64_t rows, size;
+  bool upper;
+  std::vector<int64_t> begin{0}, column, order, at;
+  std::vector<T> values, b, x, reciprocals;
+
+  Triangle(int64_t bytes, int64_t points, int64_t size, bool upper)
+      : rows(bytes / ((sizeof(T) * size * size + 8) * (points == 5    ? 3
+                                                       : points == 27 ? 14
+                                                                      : points))),
+        size(size),
+        upper(upper),
+        at(rows) {
+    const int64_t line = points == 5 ? std::sqrt(rows) : std::cbrt(rows), plane = line * line;
+    std::vector<int64_t> distances{0, 1};
+    if (points == 5) distances.push_back(line);
+    if (points == 27)
+      for (const int64_t middle : {line, plane - line, plane, plane + line})
+        for (const int64_t i : {-1, 0, 1}) distances.push_back(middle + i);
+    for (int64_t i = 2; i < points && points == 64; ++i) distances.push_back(i);
+    if (!upper) std::ranges::reverse(distances);
+    for (int64_t r = 0; r < rows; ++r) {
+      order.push_back(upper ? rows - 1 - r : r);
+      for (const int64_t distance : distances) {
+        const int64_t c = upper ? r + distance : r - distance;
+        if (c == r) at[r] = column.size();
+        if (c >= 0 && c < rows) column.push_back(c);
+      }
+      begin.push_back(column.size());
+    }
+    values.assign(column.size() * size * size, T{1. / 64});
+    for (const int64_t p : at) values[p * size * size] = T{1};
+    b.assign(rows * size, T{1}), x = reciprocals = b;
+  }
+  int64_t bytes() const {
+    return 8 * column.size() + sizeof(T) * values.size() + rows * (3 * 8 + 2 * size * sizeof(T));
+  }
+  const int64_t* ends() const { return begin.data() + upper; }
+
+  void solve(int32_t (*kernel)(QEL_SPARSE_SV_ROW(T, int64_t))) {
+    for (int64_t k = 0; k < rows; ++k)
+      kernel(0, k, T{1}, values.data(), column.data(), ends(), order.data(), at.data(), b.data(),
+             x.data(), 0);
+  }
+  void solve(int32_t (*kernel)(QEL_SPARSE_BSR_SV_ROW(T, int64_t)), const DiagBlockFactors& factors,
+             bool by_columns) {
+    for (int64_t k = 0; k < rows; ++k)
+      kernel(0, k, size, by_columns, T{1}, values.data(), column.data(), ends(), order.data(),
+             at.data(), b.data(), x.data(), 0, &factors, SparseMatrixKind::triangular, 0);
+  }
+};
+
+template <class T>
+void rows(benchmark::State& state, bool upper, int32_t (*kernel)(QEL_SPARSE_SV_ROW(T, int64_t))) {
+  const int64_t points = state.range(0);
+  Triangle<T> a(in_memory, points, 1, upper);
+  read(state, a.bytes(), [&] { a.solve(kernel); });
+  if (std::same_as<T, double> && points > 5) set_goal(state, points == 27 ? 0.45 : 0.75);
+}
+
+// A chain of as many steps: what each row waits for.
+template <class T>
+Probe chain(int64_t steps) {
+  volatile T x = T{1};
+  T factor = 1. / 64, diagonal = 1;
+  benchmark::DoNotOptimize(factor), benchmark::DoNotOptimize(diagonal);
+  const double begin = now();
+  for (int64_t i = 0; i < steps; ++i) x = fma(factor, x, diagonal) / diagonal;
+  return {now() - begin, double(steps)};
+}
+template <class T>
+void in_chain(benchmark::State& state, bool upper,
+              int32_t (*kernel)(QEL_SPARSE_SV_ROW(T, int64_t))) {
+  Triangle<T> a(16 * in_cache, 5, 1, upper);
+  measure(
+      state, a.rows, "Grows/s", [&] { return chain<T>(a.rows); }, [&] { a.solve(kernel); });
+  set_goal(state, 1 / 1.5);
+}
+
+template <class T>
+void blocks(benchmark::State& state, bool upper, bool by_columns,
+            int32_t (*kernel)(QEL_SPARSE_BSR_SV_ROW(T, int64_t))) {
+  Triangle<T> a(in_memory, 27, state.range(0), upper);
+  DiagBlockFactors factors;
+  factors.reciprocals = Array<void>(a.reciprocals.data());
+  read(state, a.bytes(), [&] { a.solve(kernel, factors, by_columns); });
+}
+
+#define ROWS(p, T, side, letter, upper)                                          \
+  void sparse_rows_##p##_##side(benchmark::State& state) {                       \
+    rows<T>(state, upper, qel_sparse_##p##_csr_nt##letter##_sv_ker_i8_avx2);     \
+  }                                                                              \
+  BENCHMARK(sparse_rows_##p##_##side)->Arg(5)->Arg(27)->Arg(64);                 \
+  void sparse_chain_##p##_##side(benchmark::State& state) {                      \
+    in_chain<T>(state, upper, qel_sparse_##p##_csr_nt##letter##_sv_ker_i8_avx2); \
+  }                                                                              \
+  BENCHMARK(sparse_chain_##p##_##side);
+ROWS(d, double, lower, l, false)
+ROWS(d, double, upper, u, true)
+ROWS(s, float, lower, l, false)
+ROWS(s, float, upper, u, true)
+
+#define BLOCKS(layout, by_columns, side, letter, upper)                                     \
+  void sparse_blocks_##layout##_##side(benchmark::State& state) {                           \
+    blocks<double>(state, upper, by_columns, qel_sparse_d_bsr_nt##letter##_sv_ker_i8_avx2); \
+  }                                                                                         \
+  BENCHMARK(sparse_blocks_##layout##_##side)->Arg(3)->Arg(4);
+BLOCKS(rows, false, lower, l, false)
+BLOCKS(rows, false, upper, u, true)
+BLOCKS(columns, true, lower, l, false)
+BLOCKS(columns, true, upper, u, true)
+
+// The driver, without a plan and with one.
+void sparse_trsv(benchmark::State& state) {
+  Triangle<double> a(in_memory, 27, 1, false);
+  const SparseMatrixDescriptor lower{SparseMatrixKind::triangular, SparseFill::lower,
+                                     SparseDiag::non_unit};
+  SparseMatrixHandle<int64_t>* handle;
+  qel_sparse_d_create_csr_i8_avx2(&handle, 0, a.rows, a.rows, a.begin.data(), a.begin.data() + 1,
+                                  a.column.data(), a.values.data());
+  if (state.range(0)) {
+    qel_sparse_set_sv_hint_i8_avx2(handle, SparseOp::none, &lower, 100);
+    qel_sparse_optimize_i8_avx2(handle);
+  }
+  read(state, a.bytes(),
+       [&] { qel_sparse_d_trsv_i8(SparseOp::none, &lower, handle, 1, a.b.data(), a.x.data()); });
+  qel_sparse_destroy_i8_avx2(handle);
+}
+BENCHMARK(sparse_trsv)->Arg(0)->Arg(1);
+
+}  // namespace
+}  // namespace qel::bench

@@ -1,0 +1,314 @@
+// Triangular solves with a sparse matrix behind a handle, row by row on one thread.
+
+#include "core/sparse.hpp"
+#include "core_api/lapack.hpp"
+#include "core_api/sparse.hpp"
+#include "kernel_api/sparse_solves.hpp"
+#include "sparse/convert.hpp"
+#include "sparse/orders.hpp"
+
+using namespace qel;
+using namespace qel::sparse;
+
+#define FOR_KERNELS(M, w, Int, p, T)                      \
+  M(csr_ntl_sv_ker, w, p, QEL_SPARSE_SV_ROW(T, Int))      \
+  M(csr_ntu_sv_ker, w, p, QEL_SPARSE_SV_ROW(T, Int))      \
+  M(csr_ntd_sv_ker, w, p, QEL_SPARSE_SV_DIAGONAL(T, Int)) \
+  M(bsr_ntl_sv_ker, w, p, QEL_SPARSE_BSR_SV_ROW(T, Int))  \
+  M(bsr_ntu_sv_ker, w, p, QEL_SPARSE_BSR_SV_ROW(T, Int))  \
+  M(bsr_ntd_sv_ker, w, p, QEL_SPARSE_BSR_SV_DIAGONAL(T, Int))
+#define DECLARE(name, w, p, ...) \
+  QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_##name##_##w##_avx2, __VA_ARGS__)
+#define DECLARE_ALL(w, Int, p, T) FOR_KERNELS(DECLARE, w, Int, p, T)
+QEL_SPARSE_SDCZ(DECLARE_ALL)
+
+namespace {
+
+template <class T, class Int>
+struct Kernels;
+#define MEMBER(name, w, p, ...) \
+  static constexpr auto name = kernel::qel_sparse_##p##_##name##_##w##_avx2;
+#define MEMBERS(w, Int, p, T)                             \
+  template <>                                             \
+  struct Kernels<T, Int> {                                \
+    FOR_KERNELS(MEMBER, w, Int, p, T)                     \
+    static constexpr auto factor = qel_lapack_##p##getrf; \
+  };
+QEL_SPARSE_SDCZ(MEMBERS)
+
+// What a call solves with.
+struct Shape {
+  bool turned, upper, unit;  // of op(A)
+  bool diagonal;             // alone
+  bool whole;                // blocks on the diagonal count whole
+
+  template <class Int>
+  Shape(const SparseMatrixHandle<Int>& a, SparseOp operation, const SparseMatrixDescriptor& matrix)
+      : turned(operation != SparseOp::none),
+        upper((matrix.fill != SparseFill::lower) != turned),
+        unit(matrix.diag == SparseDiag::unit) {
+    using Kind = SparseMatrixKind;
+    const Kind kind = matrix.matrix_kind;
+    diagonal = kind == Kind::diagonal || kind == Kind::block_diagonal;
+    whole = a.format == SparseFormat::bsr &&
+            (kind == Kind::block_triangular || kind == Kind::block_diagonal);
+  }
+};
+
+// The rows of op(A) as the kernels take them; with the diagonal alone those of A as they are
+// stored.
+template <class Int>
+struct Rows : Plan {
+  const MatrixRecord<Int>* matrix;
+  std::unique_ptr<MatrixRecord<Int>> own;  // where the handle does not have them so
+  Array<Int> order, at;
+  DiagBlockFactors diagonal;
+
+  bool has_diagonal(int64_t r) const {
+    const MatrixRecord<Int>& m = *matrix;
+    return at.data[r] < m.row_end.data[r] - m.index_base &&
+           m.col_index.data[at.data[r]] - m.index_base == r;
+  }
+  // False when a row has entries on the wrong side of the first one that is not left of the
+  // diagonal.
+  bool find_diagonal() {
+    const MatrixRecord<Int>& m = *matrix;
+    const Int* const column = m.col_index.data;
+    if (!column) return false;
+    for (int64_t r = 0; r < m.rows; ++r) {
+      const Int end = m.row_end.data[r] - m.index_base, own = r + m.index_base;
+      Int p = m.row_begin.data[r] - m.index_base;
+      while (p < end && column[p] < own) ++p;
+      at.data[r] = p;
+      for (p += has_diagonal(r); p < end; ++p)
+        if (column[p] <= own) return false;
+    }
+    return true;
+  }
+};
+
+// Ascending columns, where elements that stand twice are added up.
+template <class Int>
+std::unique_ptr<MatrixRecord<Int>> in_order(const MatrixRecord<Int>& m, SparseValueType type) {
+  const auto layout = m.col_major_blocks ? MatrixLayout::column_major : MatrixLayout::row_major;
+  auto rows = compressed(m, type, true);
+  if (rows) rows = compressed(*rows, type, true);
+  return rows ? reblocked(*rows, type, m.block_size, layout) : nullptr;
+}
+
+// Reciprocals of the diagonal, or the factors of its blocks. False when refused.
+template <class T, class Int>
+bool prepare_blocks(Rows<Int>& rows, bool whole) {
+  const MatrixRecord<Int>& m = *rows.matrix;
+  const int64_t n = m.block_size, area = n * n;
+  DiagBlockFactors& d = rows.diagonal;
+  if (whole ? !d.factors.make(m.rows * area * sizeof(T)) ||
+                  !d.pivots.make(m.rows * n * sizeof(int64_t))
+            : !d.reciprocals.make(m.rows * n * sizeof(T)))
+    return false;
+  for (int64_t r = 0; r < m.rows; ++r) {
+    const T* const block = static_cast<const T*>(m.values.data) + rows.at.data[r] * area;
+    if (whole) {
+      T* const factors = static_cast<T*>(d.factors.data) + r * area;
+      int64_t info = 0;
+      std::copy_n(block, area, factors);
+      Kernels<T, Int>::factor(&n, &n, factors, &n, d.pivots.data + r * n, &info);
+    } else {
+      for (int64_t i = 0; i < n; ++i)
+        static_cast<T*>(d.reciprocals.data)[r * n + i] = quotient(T{1}, block[i * (n + 1)]);
+    }
+  }
+  return true;
+}
+
+template <class Int>
+SparseStatus prepare(const SparseMatrixHandle<Int>& a, const Shape& shape,
+                     std::unique_ptr<Rows<Int>>& rows) {
+  using enum SparseStatus;
+  if (!a.matrix->values.data && a.matrix->col_index.data) return not_supported;
+  rows.reset(new (std::nothrow) Rows<Int>);
+  if (!rows) return no_memory;
+  const auto use = [&](std::unique_ptr<MatrixRecord<Int>> made) {
+    rows->own = std::move(made);
+    return rows->matrix = rows->own.get();
+  };
+  rows->matrix = shape.diagonal ? a.matrix.get() : a.by_rows(shape.turned);
+  if (!rows->matrix && !use(compressed(*a.matrix, a.value_type, true))) return no_memory;
+  const int64_t n = rows->matrix->rows;
+  if (!rows->at.make(n * sizeof(Int)) || !rows->order.make(n * sizeof(Int))) return no_memory;
+  for (int64_t r = 0; r < n; ++r) rows->order.data[shape.upper ? n - 1 - r : r] = r;
+  if (!rows->find_diagonal()) {
+    if (!use(in_order(*rows->matrix, a.value_type))) return no_memory;
+    rows->find_diagonal();
+  }
+  if (shape.unit) return success;
+  for (int64_t r = 0; r < n; ++r)
+    if (!rows->has_diagonal(r)) return invalid_value;
+  const bool prepared = a.format != SparseFormat::bsr || with_type(a.value_type, [&]<class T>(T) {
+                          return prepare_blocks<T>(*rows, shape.whole);
+                        });
+  return prepared ? success : no_memory;
+}
+
+template <class T, class Int>
+struct Solve : Kernels<T, Int> {
+  const Rows<Int>& rows;
+  Shape shape;
+  bool blocks, conjugated;
+  T alpha;
+  const MatrixRecord<Int>& m = *rows.matrix;
+  const T* values = static_cast<const T*>(m.values.data);
+
+  void operator()(const T* b, T* x) const {
+    if (!conjugated) return solve(alpha, b, x);
+    const int64_t n = int64_t{m.rows} * m.block_size;
+    for (int64_t i = 0; i < n; ++i) x[i] = conj(b[i]);
+    solve(conj(alpha), x, x);
+    for (int64_t i = 0; i < n; ++i) x[i] = conj(x[i]);
+  }
+
+ private:
+  void solve(T factor, const T* b, T* x) const {
+    if (shape.diagonal)
+      blocks ? divide_blocks(factor, b, x) : divide(factor, b, x);
+    else if (shape.upper)
+      blocks ? solve_blocks(this->bsr_ntu_sv_ker, m.row_end.data, factor, b, x)
+             : solve_rows(this->csr_ntu_sv_ker, m.row_end.data, factor, b, x);
+    else
+      blocks ? solve_blocks(this->bsr_ntl_sv_ker, m.row_begin.data, factor, b, x)
+             : solve_rows(this->csr_ntl_sv_ker, m.row_begin.data, factor, b, x);
+  }
+  void solve_rows(const auto& kernel, const Int* ends, T factor, const T* b, T* x) const {
+    for (Int k = 0; k < m.rows; ++k)
+      kernel(shape.unit, k, factor, values, m.col_index.data, ends, rows.order.data, rows.at.data,
+             b, x, m.index_base);
+  }
+  void divide(T factor, const T* b, T* x) const {
+    for (Int r = 0; r < m.rows; ++r)
+      this->csr_ntd_sv_ker(shape.unit, r, factor, values, nullptr, nullptr, rows.at.data, b, x);
+  }
+  // A diagonal block that is not stored is 1, as whole ones are with a unit diagonal.
+  void solve_blocks(const auto& kernel, const Int* ends, T factor, const T* b, T* x) const {
+    for (Int k = 0; k < m.rows; ++k) {
+      const bool whole = shape.whole || !rows.has_diagonal(rows.order.data[k]);
+      kernel(shape.unit, k, m.block_size, m.col_major_blocks, factor, values, m.col_index.data,
+             ends, rows.order.data, rows.at.data, b, x, m.index_base, &rows.diagonal,
+             whole ? SparseMatrixKind::block_triangular : SparseMatrixKind::triangular, false);
+    }
+  }
+  void divide_blocks(T factor, const T* b, T* x) const {
+    const int64_t n = int64_t{m.rows} * m.block_size;
+    const T* const reciprocals = static_cast<const T*>(rows.diagonal.reciprocals.data);
+    if (shape.unit || !shape.whole) {
+      for (int64_t i = 0; i < n; ++i) {
+        const T left = mul(factor, b[i]);
+        x[i] = shape.unit ? left : mul(left, reciprocals[i]);
+      }
+      return;
+    }
+    const char trans = m.col_major_blocks != shape.turned ? 'N' : 'T';
+    for (Int r = 0; r < m.rows; ++r)
+      this->bsr_ntd_sv_ker(trans, r, m.block_size, factor, nullptr, b, x, &rows.diagonal);
+  }
+};
+
+// Calls work(solve) with the plan that is given, or one for this call.
+template <class T, class Int, class Work>
+SparseStatus with_solve(SparseOp operation, const SparseMatrixDescriptor& matrix,
+                        const SparseMatrixHandle<Int>& a, T alpha, const Plan* plan,
+                        const Work& work) {
+  const Shape shape(a, operation, matrix);
+  std::unique_ptr<Rows<Int>> made;
+  if (!plan) {
+    const SparseStatus status = prepare(a, shape, made);
+    if (status != SparseStatus::success) return status;
+    plan = made.get();
+  }
+  const bool conjugated = Complex<T> && operation == SparseOp::conjugate_transpose;
+  const Solve<T, Int> solve{{},         static_cast<const Rows<Int>&>(*plan),
+                            shape,      a.format == SparseFormat::bsr,
+                            conjugated, alpha};
+  return work(solve);
+}
+
+template <class T, class Int>
+SparseStatus check_solve(SparseOp operation, const SparseMatrixDescriptor* descriptor,
+                         const SparseMatrixHandle<Int>* a, const T* b, const T* x,
+                         SparseMatrixDescriptor& matrix) {
+  using enum SparseFormat;
+  const SparseStatus status = check<T>(operation, descriptor, a, {b, x}, {csr, csc, bsr}, matrix);
+  const bool solvable = matrix.matrix_kind >= SparseMatrixKind::triangular;
+  return status == SparseStatus::success && !solvable ? SparseStatus::not_supported : status;
+}
+
+template <class T, class Int>
+SparseStatus solve(SparseOp operation, const SparseMatrixDescriptor* descriptor,
+                   const SparseMatrixHandle<Int>* a, T alpha, const T* b, T* x) {
+  SparseMatrixDescriptor matrix;
+  const SparseStatus status = check_solve(operation, descriptor, a, b, x, matrix);
+  if (status != SparseStatus::success) return status;
+  return with_solve(operation, matrix, *a, alpha, a->plan({Task::trsv, operation, matrix}),
+                    [=](const auto& solve) {
+                      solve(b, x);
+                      return SparseStatus::success;
+                    });
+}
+
+// Column by column; those of a matrix by rows go through a vector of their own.
+template <class T, class Int>
+SparseStatus solve_columns(SparseOp operation, const SparseMatrixDescriptor* descriptor,
+                           const SparseMatrixHandle<Int>* a, T alpha, MatrixLayout layout,
+                           const T* b, Int columns, Int ldb, T* x, Int ldx) {
+  using enum SparseStatus;
+  SparseMatrixDescriptor matrix;
+  const SparseStatus status = check_solve(operation, descriptor, a, b, x, matrix);
+  if (status != success) return status;
+  const int64_t n = int64_t{a->matrix->rows} * a->matrix->block_size;
+  const bool by_columns = layout == MatrixLayout::column_major;
+  if (!known(layout) || columns < 1 || std::min(ldb, ldx) < (by_columns ? n : columns))
+    return invalid_value;
+  const Plan* const plan = a->plan({Task::trsm, operation, matrix, layout, columns});
+  return with_solve(operation, matrix, *a, alpha,
+                    plan ? plan : a->plan({Task::trsv, operation, matrix}), [=](const auto& solve) {
+                      Array<T> column;
+                      if (!by_columns && !column.make(n * sizeof(T))) return no_memory;
+                      for (int64_t j = 0; j < columns; ++j) {
+                        if (by_columns) {
+                          solve(b + j * ldb, x + j * ldx);
+                          continue;
+                        }
+                        for (int64_t i = 0; i < n; ++i) column.data[i] = b[i * ldb + j];
+                        solve(column.data, column.data);
+                        for (int64_t i = 0; i < n; ++i) x[i * ldx + j] = column.data[i];
+                      }
+                      return success;
+                    });
+}
+
+template <class Int>
+SparseStatus optimize(SparseMatrixHandle<Int>* a, HintRecord* hint) {
+  std::unique_ptr<Rows<Int>> rows;
+  const Shape shape(*a, hint->use.operation, hint->use.matrix);
+  if (prepare(*a, shape, rows) == SparseStatus::success) hint->plan = std::move(rows);
+  return SparseStatus::success;
+}
+
+}  // namespace
+
+#define SOLVES(w, Int, p, T)                                                                \
+  QEL_EXPORT SparseStatus qel_sparse_##p##_trsv_##w(QEL_SPARSE_TRSV(T, Int)) {              \
+    return solve(operation, descriptor, a, alpha, b, x);                                    \
+  }                                                                                         \
+  QEL_EXPORT SparseStatus qel_sparse_##p##_trsm_##w(QEL_SPARSE_TRSM(T, Int)) {              \
+    return solve_columns(operation, descriptor, a, alpha, layout, b, columns, ldb, x, ldx); \
+  }
+QEL_SPARSE_SDCZ(SOLVES)
+
+#define OPTIMIZE(w, Int, routine)                                                         \
+  QEL_EXPORT SparseStatus qel_sparse_optimize_##routine##_##w(SparseMatrixHandle<Int>* a, \
+                                                              HintRecord* hint) {         \
+    return optimize(a, hint);                                                             \
+  }
+QEL_SPARSE_WIDTHS(OPTIMIZE, csr_trsv)
+QEL_SPARSE_WIDTHS(OPTIMIZE, bsr_trsv)
+QEL_SPARSE_WIDTHS(OPTIMIZE, bsr_trsm)

@@ -1,0 +1,96 @@
+#pragma once
+
+// Poisson and Helmholtz problems, -div grad u + q u = f, on a rectangle, a box and a sphere. The
+// calls come in this order: init, commit, solve, free. All state is the caller's and serves one
+// call at a time. A new right-hand side needs a new commit, with state 9.
+
+#include "kernel_api/trig.hpp"
+
+struct PdeRange {
+  int64_t first, last;  // within the reals, counted from 1
+};
+
+struct PdeParams {
+  // For a commit, digits of 9 leave out, from the right: the set-up, the boundary values, the
+  // scaling of f. Afterwards 0 or 1, or what went wrong.
+  int64_t state;
+  int64_t errors, warnings;  // 0 silent, positive: to the screen, negative: to the log file
+  int64_t unused0;
+  int64_t reduced;   // own x steps: nodes with Dirichlet values are not in f
+  int64_t kind;      // whole circles on a sphere: 0 from pole to pole, 1 a band; else 0
+  int64_t sides[6];  // of x, y, z: 0 Dirichlet, 1 Neumann, 2 periodic
+  int64_t n[3];      // intervals
+  PdeRange tables[2], areas[2];
+  int64_t from_0;  // messages count the elements of arrays from 0, else from 1
+  int64_t threads;
+  PdeRange second_areas[2];
+  int64_t unused1[11];
+  struct {
+    TrigParams params;
+    int64_t unused[9];
+  } transforms[4];
+  int64_t reciprocals;  // own x steps: their place in the reals, counted from 0
+  int64_t unused2;
+  int64_t given[3];  // the intervals that init was called with
+};
+static_assert(offsetof(PdeParams, tables) == 15 * 8 && offsetof(PdeParams, from_0) == 23 * 8);
+static_assert(offsetof(PdeParams, transforms) == 40 * 8 && offsetof(PdeParams, given) == 122 * 8);
+
+// The reals begin with the lengths of the axes, which a commit turns into steps, q, and what counts
+// as q = 0. A sphere has the first latitude in the place of the third length.
+
+#define QEL_INIT_2D(name, T)                                                               \
+  QEL_KERNEL_FUNCTION(void, name, const T* ax, const T* bx, const T* ay, const T* by,      \
+                      const int64_t* nx, const int64_t* ny, const char* sides, const T* q, \
+                      PdeParams* params, T* reals, int64_t* status)
+#define QEL_INIT_3D(name, T)                                                                       \
+  QEL_KERNEL_FUNCTION(void, name, const T* ax, const T* bx, const T* ay, const T* by, const T* az, \
+                      const T* bz, const int64_t* nx, const int64_t* ny, const int64_t* nz,        \
+                      const char* sides, const T* q, PdeParams* params, T* reals, int64_t* status)
+#define QEL_INIT_SPHERE(name, T)                                                           \
+  QEL_KERNEL_FUNCTION(void, name, const T* ap, const T* bp, const T* at, const T* bt,      \
+                      const int64_t* np, const int64_t* nt, const T* q, PdeParams* params, \
+                      T* reals, int64_t* status)
+
+#define QEL_STEP_2D(name, T)                                                            \
+  QEL_KERNEL_FUNCTION(void, name, T* f, const T* bd_ax, const T* bd_bx, const T* bd_ay, \
+                      const T* bd_by, void** xhandle, PdeParams* params, T* reals,      \
+                      int64_t* status)
+// `...` is x_steps where the x intervals have their own lengths.
+#define QEL_STEP_3D(name, T, ...)                                                       \
+  QEL_KERNEL_FUNCTION(void, name, T* f, const T* bd_ax, const T* bd_bx, const T* bd_ay, \
+                      const T* bd_by, const T* bd_az, const T* bd_bz, void** xhandle,   \
+                      void** yhandle, PdeParams* params, T* reals, ##__VA_ARGS__, int64_t* status)
+#define QEL_STEP_SECTOR(R, name, T) \
+  QEL_KERNEL_FUNCTION(R, name, T* f, void** handle, PdeParams* params, T* reals, int64_t* status)
+#define QEL_STEP_CIRCLES(R, name, T)                                                              \
+  QEL_KERNEL_FUNCTION(R, name, T* f, void** handle1, void** handle2, PdeParams* params, T* reals, \
+                      int64_t* status)
+
+#define QEL_PROBLEMS(p, T)                                     \
+  QEL_INIT_2D(qel_pdepl_avx2_##p##_init_helmholtz_2d, T)       \
+  QEL_STEP_2D(qel_pdepl_avx2_##p##_commit_helmholtz_2d, T)     \
+  QEL_STEP_2D(qel_pdepl_avx2_##p##_helmholtz_2d, T)            \
+  QEL_INIT_3D(qel_pdepl_avx2_##p##_init_helmholtz_3d, T)       \
+  QEL_STEP_3D(qel_pdepl_avx2_##p##_commit_helmholtz_3d, T)     \
+  QEL_STEP_3D(qel_pdepl_avx2_##p##_helmholtz_3d, T)            \
+  QEL_INIT_SPHERE(qel_pdepl_avx2_##p##_init_sph_np, T)         \
+  QEL_STEP_SECTOR(void, qel_pdepl_avx2_##p##_commit_sph_np, T) \
+  QEL_STEP_SECTOR(int64_t, qel_pdepl_avx2_##p##_sph_np, T)     \
+  QEL_INIT_SPHERE(qel_pdepl_avx2_##p##_init_sph_p, T)          \
+  QEL_STEP_CIRCLES(void, qel_pdepl_avx2_##p##_commit_sph_p, T) \
+  QEL_STEP_CIRCLES(int64_t, qel_pdepl_avx2_##p##_sph_p, T)
+QEL_FOR_SD(QEL_PROBLEMS)
+
+QEL_INIT_3D(qel_pdepl_avx2_s_init_helmholtz_nonuniform_3d, float)
+QEL_STEP_3D(qel_pdepl_avx2_s_commit_helmholtz_nonuniform_3d, float, const float* x_steps)
+QEL_STEP_3D(qel_pdepl_avx2_s_helmholtz_nonuniform_3d, float)
+
+QEL_KERNEL_FUNCTION(void, qel_pdepl_avx2_free_helmholtz_2d, void** xhandle, PdeParams* params,
+                    int64_t* status)
+QEL_KERNEL_FUNCTION(void, qel_pdepl_avx2_free_helmholtz_3d, void** xhandle, void** yhandle,
+                    PdeParams* params, int64_t* status)
+QEL_KERNEL_FUNCTION(void, qel_pdepl_avx2_free_sph_np, void** handle, PdeParams* params,
+                    int64_t* status)
+QEL_KERNEL_FUNCTION(void, qel_pdepl_avx2_free_sph_p, void** handle1, void** handle2,
+                    PdeParams* params, int64_t* status)

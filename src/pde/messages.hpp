@@ -1,0 +1,16 @@
+#pragma once
+
+#include "kernel_api/pde_messages.hpp"
+#include "kernel_api/trig.hpp"
+
+namespace qel::pde {
+
+// Reports to the user what happened, on the screen or in the log file, or not at all, as the
+// switches in `ints` ask. T is float or double.
+template <class T>
+void report_problem(int64_t code, const int64_t* ints, const T* reals);
+template <class T>
+void report_transform(int64_t code, const TrigParams& params, const T* reals,
+                      const char* text = "");
+
+}  // namespace qel::pde

@@ -1,0 +1,447 @@
+#pragma once
+
+// What the solvers have in common: the grid as the caller describes it, checks, the set-up, and how
+// values at the sides go into the right-hand side.
+
+#include <cmath>
+#include <numbers>
+
+#include "kernel_api/poisson.hpp"
+#include "pde/handle.hpp"
+#include "pde/messages.hpp"
+#include "pde/trig.hpp"
+
+namespace qel::pde {
+
+enum Result : int64_t {
+  done = 0,
+  warned = 1,
+  no_table = -2,
+  wrong = -100,
+  no_transform = -1000,
+  out_of_order = -10000,
+  running = -99999
+};
+enum Side : int64_t { dirichlet, neumann, periodic };
+
+// Numbers of messages.
+struct Codes {
+  int64_t state, sizes[3], sizes_in_solve[3], kind, sides[6], pairs[3], lengths[3], negative_q;
+  int64_t transform, short_circle[2], no_circle[2];  // of a transformed axis; when it is periodic
+  int64_t odd, table, no_step, no_scaling;
+  int64_t transform_stage, system_stage;
+};
+
+// How the problems differ.
+struct Shape {
+  int dims, solved;    // axis of the tridiagonal systems
+  int transformed[2];  // the others, in the order of handles and tables
+  bool sphere, circles, own_steps;
+  Codes codes;
+};
+constexpr Codes plane_codes{.state = 12,
+                            .sizes = {0, 1, 11},
+                            .sizes_in_solve = {0, 1, 11},
+                            .kind = 5,
+                            .sides = {6, 7, 8, 9, 20, 21},
+                            .pairs = {10067, 10089, 10020},
+                            .lengths = {3, 4, 18},
+                            .negative_q = 904,
+                            .transform = 24,
+                            .short_circle = {10024, 10024},
+                            .no_circle = {10030, 10030},
+                            .table = 26,
+                            .no_step = 15,
+                            .transform_stage = 25,
+                            .system_stage = 26};
+constexpr Codes box_codes(bool single) {
+  Codes c = plane_codes;
+  c.kind = 19, c.no_step = 33, c.transform_stage = 31;
+  if (single) {
+    c.pairs[2] = 22;
+    c.short_circle[0] = 23, c.short_circle[1] = 24, c.no_circle[1] = 30;
+  }
+  return c;
+}
+constexpr Codes sphere_codes{.state = 10012,
+                             .sizes = {10000, 1},
+                             .sizes_in_solve = {10000, 10001},
+                             .lengths = {10003, 10004},
+                             .negative_q = 10904,
+                             .transform = 10024,
+                             .short_circle = {10024},
+                             .no_circle = {10030},
+                             .odd = 10202,
+                             .table = 10026,
+                             .no_step = 10015,
+                             .no_scaling = 10016,
+                             .transform_stage = 25,
+                             .system_stage = 26};
+
+constexpr Shape rectangle{.dims = 2, .solved = 1, .codes = plane_codes};
+template <class T>
+constexpr Shape box{
+    .dims = 3, .solved = 2, .transformed = {0, 1}, .codes = box_codes(sizeof(T) == 4)};
+constexpr Shape own_steps{
+    .dims = 3, .solved = 0, .transformed = {2, 1}, .own_steps = true, .codes = box_codes(true)};
+constexpr Shape sector{.dims = 2, .solved = 1, .sphere = true, .codes = sphere_codes};
+constexpr Shape circles{
+    .dims = 2, .solved = 1, .sphere = true, .circles = true, .codes = sphere_codes};
+
+struct Axis {
+  int64_t n;  // intervals
+  int64_t low, high;
+  int64_t begin, end;    // nodes with unknown values
+  int64_t first, count;  // nodes that the grid holds
+
+  Axis(int64_t n, int64_t low, int64_t high, bool reduced)
+      : n(n),
+        low(low),
+        high(high),
+        begin(low == dirichlet),
+        end(n + (high == neumann)),
+        first(reduced ? begin : 0),
+        count(reduced ? end - begin : n + 1) {}
+  bool is_periodic() const { return low == periodic; }
+  bool is_mixed() const { return low + high == 1; }
+  bool is_known() const {
+    return low >= 0 && low <= periodic && high >= 0 && high <= periodic &&
+           (low == periodic) == (high == periodic);
+  }
+  Kind kind() const {
+    return low == periodic   ? Kind::periodic
+           : low == neumann  ? (high == neumann ? Kind::cosine1 : Kind::cosine2)
+           : high == neumann ? Kind::sine2
+                             : Kind::sine1;
+  }
+};
+
+// Of the lines of an axis.
+template <class T>
+struct AxisTransform {
+  Kind kind;
+  int64_t n;
+  Trig<Group<T>> trig;
+
+  dft::Status make(Kind kind, int64_t n, dft::Memory& memory) {
+    this->kind = kind, this->n = n;
+    return trig.make(kind, n, memory);
+  }
+};
+
+// Of the tables in the reals.
+struct Places {
+  PdeRange tables[2], areas[2], second_areas[2];
+};
+
+using Handles = void** [2];
+template <class T>
+using Boundary = const T* [6];  // values or slopes at the sides, in the order of PdeParams
+
+// One call for a problem.
+template <class T>
+struct Problem {
+  const Shape& shape;
+  PdeParams& params;
+  T* const reals;
+  int64_t* const status;
+  T* const step = reals;  // lengths before the set-up
+  T& q = reals[3];
+  T& tolerance = reals[4];
+
+  int64_t end(int64_t result) { return *status = params.state = result; }
+  void report(int64_t code) const {
+    report_problem(code, reinterpret_cast<const int64_t*>(&params), reals);
+  }
+  bool fail(int64_t code, Result result = wrong) {
+    report(code);
+    end(result);
+    return false;
+  }
+
+  bool is_reduced() const { return shape.own_steps && params.reduced; }
+  Axis axis(int d) const {
+    if (d >= shape.dims) return {0, neumann, neumann, false};
+    if (shape.sphere) {  // a pole is the end of an interval, and has one value
+      const Side side = d == 0 ? (shape.circles ? periodic : dirichlet)
+                               : (shape.circles && params.kind == 0 ? neumann : dirichlet);
+      return {params.n[d], side, side, false};
+    }
+    return {shape.own_steps ? params.given[d] : params.n[d], params.sides[2 * d],
+            params.sides[2 * d + 1], is_reduced()};
+  }
+  // Of transformed axis i: its eigenvalues. For a sphere, 1: the sines of the latitudes.
+  T* table(int i) const { return reals + params.tables[i].first - 1; }
+  // What f and the systems are scaled by, but for the square.
+  T scale() const { return shape.own_steps ? 1 : step[shape.solved]; }
+
+  bool check_sizes(const int64_t (&codes)[3]) {
+    for (int d = 0; d < shape.dims; ++d)
+      if (params.n[d] < 1 || (shape.own_steps && params.n[d] != axis(d).count - 1))
+        return fail(codes[d]);
+    return true;
+  }
+  bool check_sides(bool for_set_up) {
+    if (shape.sphere) return true;
+    const uint64_t kinds = shape.dims == 3 ? 64 : for_set_up ? UINT64_MAX : 16;
+    if (static_cast<uint64_t>(params.kind) >= kinds) return fail(shape.codes.kind);
+    for (int i = 0; i < 2 * shape.dims; ++i)
+      if (params.sides[i] < dirichlet || params.sides[i] > periodic)
+        return fail(shape.codes.sides[i]);
+    for (int d = 0; for_set_up && d < shape.dims; ++d)
+      if (!axis(d).is_known()) return fail(shape.codes.pairs[d]);
+    return true;
+  }
+
+  void commit(T* f, const Boundary<T>& boundary, const Handles& handles, const T* x_steps);
+  bool set_up(const Handles& handles);
+  Places places() const;
+  bool make_transform(int i, void** handle);
+  bool measure();
+  bool write_tables();
+  bool scale_right_side(T* f);
+  void take_reciprocals(const T* x_steps);
+  void fold(T* f, const Boundary<T>& boundary) const;
+  bool has_places() const;
+  bool knows_sides() const;
+  void set_known_values(T* f, const Boundary<T>& boundary) const;
+
+  // op(x, k, i, j) for the nodes x of a side: value k of those given for it, place i along the
+  // first of the other axes and j along the second.
+  template <class Op>
+  void for_side(T* f, int d, int64_t place, const Op& op) const {
+    const int64_t step[] = {1, axis(0).count, axis(0).count * axis(1).count};
+    const int a = d == 0, b = d == 2 ? 1 : 2;
+    const int64_t count = axis(a).count;
+    f += place * step[d];
+    for (int64_t j = 0; j < axis(b).count; ++j)
+      for (int64_t i = 0; i < count; ++i) op(f[i * step[a] + j * step[b]], i + j * count, i, j);
+  }
+};
+
+template <class T>
+void Problem<T>::commit(T* f, const Boundary<T>& boundary, const Handles& handles,
+                        const T* x_steps) {
+  const int64_t skips = params.state;  // 9 in the place of a phase
+  for (int64_t rest = skips; rest; rest /= 10)
+    if (skips > 999 || (rest % 10 != 0 && rest % 10 != 9))
+      return void(fail(shape.codes.state, out_of_order));
+  const bool sets_up = skips % 10 == 0, folds = skips / 10 % 10 == 0 && !shape.sphere,
+             scales = skips / 100 == 0 && !shape.own_steps;
+  if (sets_up)
+    for (void** const handle : handles)
+      if (handle) *handle = nullptr;
+  if (skips != 999) {
+    if (!check_sizes(shape.codes.sizes)) return;
+    if (shape.circles && params.n[0] % 2) return void(fail(shape.codes.odd));
+  }
+  *status = running;
+  if (sets_up && !set_up(handles)) {
+    for (void** const handle : handles)
+      if (handle) release(handle);
+    return;
+  }
+  // Whole circles are measured by every commit.
+  if (!sets_up && shape.circles && !(measure() && write_tables())) return;
+  if (scales) {
+    if (!sets_up && !(step[shape.solved] > 0)) return void(fail(shape.codes.no_step));
+    if (!scale_right_side(f)) return;
+  }
+  if (folds && !sets_up && !check_sides(false)) return;
+  if (shape.own_steps) take_reciprocals(x_steps);
+  if (folds) fold(f, boundary);
+  end(sets_up && q < 0 ? warned : done);
+}
+
+template <class T>
+bool Problem<T>::set_up(const Handles& handles) {
+  if (!check_sides(true) || (!shape.sphere && !measure())) return false;
+  if (q < 0) report(shape.codes.negative_q);
+  for (int i = 0; i < shape.dims - 1; ++i)
+    if (!make_transform(i, handles[i])) return false;
+  return (!shape.sphere || measure()) && write_tables();
+}
+
+// The reals: a table for each transformed axis, or one and the sines of the latitudes; then room
+// for one or two transforms of each.
+template <class T>
+Places Problem<T>::places() const {
+  Places p{};
+  const Axis a = axis(shape.transformed[0]), b = axis(shape.dims == 3 ? shape.transformed[1] : 1);
+  const bool box = shape.dims == 3;
+  p.tables[0] = {6, a.n + 6};
+  if (!box && (shape.sphere || a.is_periodic())) ++p.tables[0].last;
+  int64_t last = p.tables[0].last;
+  if (box || shape.sphere || a.is_periodic())
+    p.tables[1] = {last + 1, last + b.n + 1}, last += b.n + 1;
+  for (int i = 0; i < shape.dims - 1; ++i) {
+    const Axis& axis = i ? b : a;
+    const int64_t room = axis.is_periodic() ? 3 * axis.n / 4 : 3 * axis.n / 2 + box;
+    p.areas[i] = {last + 1, last + 1 + room};
+    last = p.areas[i].last;
+    if (axis.is_periodic())
+      p.second_areas[i] = {last + 1, last + 1 + room}, last = p.second_areas[i].last;
+    else if (box && i == 0)
+      p.second_areas[i] = {last, last};
+  }
+  return p;
+}
+
+// The integers describe a periodic axis by two transforms of half the length.
+template <class T>
+bool Problem<T>::make_transform(int i, void** handle) {
+  const Axis a = axis(shape.transformed[i]);
+  const bool twice = a.is_periodic();
+  const int64_t n = twice ? a.n / 2 : a.n;
+  for (int k = 0; k <= twice; ++k) {
+    TrigParams& t = params.transforms[i + 2 * k].params;
+    set_defaults(n, twice ? k : a.is_mixed() ? 2 : a.low, &t);
+    t.errors = params.errors, t.warnings = params.warnings;
+    t.from_0 = params.from_0, t.threads = params.threads;
+  }
+  const Codes& c = shape.codes;
+  if (n < 2) return fail(twice ? c.short_circle[i] : c.transform, no_transform);
+  if (keep<AxisTransform<T>>(handle, a.kind(), a.n))
+    return fail(twice ? c.no_circle[i] : c.transform, no_transform);
+  return true;
+}
+
+// Lengths become steps.
+template <class T>
+bool Problem<T>::measure() {
+  const Places p = places();
+  std::copy_n(p.tables, 2, params.tables);
+  std::copy_n(p.areas, 2, params.areas);
+  for (int i = 0; i < 2; ++i)
+    if (p.second_areas[i].first) params.second_areas[i] = p.second_areas[i];
+  if (shape.sphere) {
+    const T from = reals[2], to = from + step[1], between = (to - from) / params.n[1];
+    for (int64_t j = 0; j <= params.n[1]; ++j)
+      table(1)[j] = std::sin(double(fma(T(j), between, from)));
+  }
+  for (int d = 0; d < shape.dims; ++d) {
+    if (!(step[d] > 0)) return fail(shape.codes.lengths[d]);
+    step[d] /= axis(d).n;
+  }
+  return true;
+}
+
+// Of each transformed axis the eigenvalues of -u'', scaled as f, and q with those of x.
+template <class T>
+bool Problem<T>::write_tables() {
+  for (int i = 0; i < shape.dims - 1; ++i) {
+    const int d = shape.transformed[i];
+    const Axis a = axis(d);
+    if (a.n == 0 || step[d] == 0) return fail(shape.codes.table, no_table);
+    const bool mixed = a.is_mixed(), moved = a.first && a.high == dirichlet;
+    const T turn = T(std::numbers::pi / (a.is_periodic() ? 1
+                                         : mixed         ? 4
+                                                         : 2)) /
+                   a.n,
+            h = scale(), ratio = 2 * h / step[d],
+            least = d == 0 && !shape.sphere ? h * q * h : 0;  // x is transformed with equal steps
+    for (int64_t k = 0; k <= a.n; ++k) {
+      const T sine = std::sin(double(turn * T(mixed ? 2 * k + 1 : k + moved))),
+              root = shape.own_steps ? 2 * sine / step[d] : ratio * sine;
+      table(i)[k] = fma(root, root, least);
+    }
+  }
+  return true;
+}
+
+template <class T>
+bool Problem<T>::scale_right_side(T* f) {
+  if (shape.sphere && step[0] == 0) return fail(shape.codes.no_scaling, no_table);
+  const T square = scale() * scale();
+  const int64_t row = axis(0).count, rows = axis(1).count * axis(2).count;
+  if (shape.sphere) q *= square;
+  for (int64_t j = 0; j < rows; ++j) {
+    const T factor = shape.sphere ? square * table(1)[j] : square;
+    for (int64_t i = 0; i < row; ++i) f[i + j * row] *= factor;
+  }
+  return true;
+}
+
+template <class T>
+void Problem<T>::take_reciprocals(const T* x_steps) {
+  params.reciprocals = 13 + 5 * (params.given[1] + params.given[2]) / 2;
+  T* const r = reals + params.reciprocals;
+  const int64_t n = params.given[0];
+  for (int64_t i = 0; i < n; ++i) r[i] = 1 / x_steps[i];
+  if (n > 0) r[n] = r[n - 1];
+}
+
+// Known values leave the equations of their neighbours, and known slopes those of their own nodes,
+// which count half on a Neumann side.
+template <class T>
+void Problem<T>::fold(T* f, const Boundary<T>& boundary) const {
+  for (int d = 0; d < shape.dims; ++d) {
+    const Axis a = axis(d);
+    for (int high = 0; high < 2; ++high) {
+      const T* const given = boundary[2 * d + high];
+      const int64_t side = high ? a.high : a.low, last = a.count - 1, place = high ? last : 0;
+      const T ratio = scale() / step[d];
+      T of_value = ratio * ratio, of_slope = ratio * scale();
+      if (shape.own_steps && d == 0) {
+        const T* const r = reals + params.reciprocals + (high ? a.n - 1 : 0);
+        of_slope = *r, of_value = 2 / (1 / r[0] + (a.n > 1 ? 1 / r[high ? -1 : 1] : 0)) * *r;
+      } else if (a.n == 1) {
+        of_value *= 2;  // the neighbour lies on a Neumann side
+      }
+      if (side == dirichlet) {
+        const int64_t beside = is_reduced() ? place : high ? last - 1 : 1;
+        for_side(f, d, beside, [&](T& x, int64_t k, auto...) { x += of_value * given[k]; });
+      } else if (side == neumann) {
+        // At the ends of a side the mean of two slopes.
+        const bool plane = shape.dims == 2;
+        const int along = plane ? 1 - d : 2;
+        const int64_t end = axis(along).count - 1, next = plane ? 1 : axis(d == 0).count;
+        for_side(f, d, place, [&](T& x, int64_t k, int64_t i, int64_t j) {
+          const int64_t at = plane ? i : j;
+          const bool inner = d == along || (at > 0 && at < end);
+          x += of_slope * (given[k] + given[inner ? k : at ? k - next : k + next]);
+        });
+      }
+    }
+  }
+  for (int d = 0; d < shape.dims; ++d) {
+    const Axis a = axis(d);
+    for (int high = 0; high < 2; ++high) {
+      const int64_t side = high ? a.high : a.low;
+      if (side == neumann || (side == dirichlet && !is_reduced()))
+        for_side(f, d, high ? a.count - 1 : 0,
+                 [&](T& x, auto...) { x = side == neumann ? x / 2 : 0; });
+    }
+  }
+}
+
+// ---- for a solve ----
+
+// Whether the tables are where a commit puts them.
+template <class T>
+bool Problem<T>::has_places() const {
+  const auto same = [](const PdeRange& a, const PdeRange& b) {
+    return a.first == b.first && a.last == b.last;
+  };
+  const Places p = places();
+  return same(p.tables[0], params.tables[0]) && same(p.tables[1], params.tables[1]) &&
+         same(p.areas[0], params.areas[0]) &&
+         (!shape.circles || same(p.second_areas[0], params.second_areas[0]));
+}
+
+template <class T>
+bool Problem<T>::knows_sides() const {
+  for (int d = 0; d < shape.dims; ++d)
+    if (!axis(d).is_known()) return false;
+  return !shape.circles || params.kind == 0 || params.kind == 1;
+}
+
+template <class T>
+void Problem<T>::set_known_values(T* f, const Boundary<T>& boundary) const {
+  for (int i = 0; i < 2 * shape.dims; ++i)
+    if (params.sides[i] == dirichlet)
+      for_side(f, i / 2, i % 2 ? axis(i / 2).count - 1 : 0,
+               [&](T& x, int64_t k, auto...) { x = boundary[i][k]; });
+}
+
+}  // namespace qel::pde

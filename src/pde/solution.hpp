@@ -1,0 +1,237 @@
+#pragma once
+
+// From a right-hand side that a commit has prepared to the solution, in place.
+
+#include <atomic>
+
+#include "pde/problem.hpp"
+#include "pde/stages.hpp"
+
+namespace qel::pde {
+
+template <class T>
+class Solution {
+  using V = Group<T>;
+
+ public:
+  Solution(const Problem<T>& problem, T* f)
+      : p_(problem),
+        f_(f),
+        axes_{p_.axis(0), p_.axis(1), p_.axis(2)},
+        solved_(axes_[p_.shape.solved]) {
+    for (int d = 0; d < 3; ++d) size_[d] = axes_[d].count;
+  }
+
+  // Whether the solution is right up to a constant only.
+  bool is_singular() const {
+    for (const Axis& a : axes_)
+      if (a.low == dirichlet || a.high == dirichlet) return false;
+    // In single precision the square of a step would make every problem singular.
+    const T square = p_.scale() * p_.scale(), limit = p_.tolerance * (sizeof(T) == 4 ? square : 1),
+            scaled = std::abs(p_.shape.sphere ? p_.q : p_.q * square);
+    return scaled < limit || (scaled == limit && !p_.shape.sphere);
+  }
+
+  // The code of what failed, or 0.
+  int64_t run(const Handles& handles) {
+    const Shape& shape = p_.shape;
+    const int transformed = shape.dims - 1;
+    const AxisTransform<T>* transforms[2];
+    size_t bytes = solved_.count * sizeof(V) + System<T>::work_bytes(solved_.count);
+    double scale = 1;
+    for (int i = 0; i < transformed; ++i) {
+      const Axis& a = axes_[shape.transformed[i]];
+      if (!*handles[i]) return shape.codes.transform_stage;
+      const auto& t = kept_in<AxisTransform<T>>(*handles[i]);
+      if (t.kind != a.kind() || t.n != a.n) return shape.codes.transform_stage;
+      transforms[i] = &t;
+      bytes = std::max(bytes, a.count * sizeof(V) + t.trig.work_bytes());
+      scale /= a.is_periodic() ? a.n : 2 * a.n;
+    }
+    if (!take_memory((bytes + 63) / 64 * 64)) return shape.codes.transform_stage;
+    make_waves();
+    make_rows(scale);
+    clear_sides();
+
+    for (int i = 0; i < transformed; ++i) transform<true>(shape.transformed[i], *transforms[i]);
+    if (!solve_systems()) return shape.codes.system_stage;
+    for (int i = transformed; i-- > 0;) transform<false>(shape.transformed[i], *transforms[i]);
+    return 0;
+  }
+
+  // Of all nodes, to 0.
+  void remove_mean() {
+    const int64_t points = size_[0] * size_[1] * size_[2];
+    double sum = 0;
+    for (int64_t i = 0; i < points; i += size_[0]) {
+      double row = 0;
+      for (int64_t k = 0; k < size_[0]; ++k) row += f_[i + k];
+      sum += row;
+    }
+    const T mean = sum / points;
+    for (int64_t i = 0; i < points; ++i) f_[i] -= mean;
+  }
+
+ private:
+  // The share of a mode that has no place at a node: the answer there is 0 in all digits.
+  static constexpr T held = 1e9, held_at_pole = 1e25;
+
+  bool take_memory(size_t bytes) {
+    const int64_t points = size_[0] * size_[1] * size_[2], some = 1 << 14;
+    const int64_t threads =
+        std::min({p_.params.threads, int64_t{core::qel_serv_max_threads()}, points / some});
+    team_ = {std::max<int64_t>(threads, 1), bytes, nullptr};
+    team_.memory = memory_.take<char>(team_.threads * bytes);
+    if (!team_.memory) team_.threads = 1, team_.memory = memory_.take<char>(bytes);
+    for (int d = 0; d < 3; ++d)
+      if (!(waves_[d] = memory_.take<T>(size_[d]))) return false;
+    system_.rows = memory_.take<Row<T>>(solved_.count);
+    return team_.memory && system_.rows;
+  }
+
+  // What each node of a transformed axis adds to the mode.
+  void make_waves() {
+    for (int d = 0; d < 3; ++d) std::fill_n(waves_[d], size_[d], T(0));
+    for (int i = 0; i < p_.shape.dims - 1; ++i) {
+      const int d = p_.shape.transformed[i];
+      const Axis& a = axes_[d];
+      const T* const table = p_.table(i);
+      const T q = p_.shape.own_steps && i == 0 ? p_.q : 0;
+      const int64_t before =
+          a.first ? 1 : a.kind() == Kind::sine2;  // the first entry belongs there
+      for (int64_t k = 0; k < a.count; ++k) {
+        const int64_t node = a.first + k, wave = node - before;
+        waves_[d][k] = node < a.begin || node >= a.end
+                           ? held
+                           : table[a.is_periodic() ? std::min(wave, a.n - wave) : wave] + q;
+      }
+    }
+  }
+
+  // f is multiplied by `scale`, too.
+  void make_rows(double scale) {
+    const int64_t n = solved_.end - solved_.begin;
+    system_.n = n;
+    system_.cyclic = solved_.is_periodic();
+    if (p_.shape.sphere)
+      make_sphere_rows(scale);
+    else
+      make_plane_rows(scale);
+    system_.before = system_.cyclic             ? system_.rows[n - 1].next
+                     : solved_.low == dirichlet ? link(0)
+                                                : 0;
+  }
+  // Between node k and the next one; 0 beyond the ends.
+  double length(int64_t k) const {
+    if (solved_.is_periodic()) k = (k + solved_.n) % solved_.n;
+    if (k < 0 || k >= solved_.n) return 0;
+    return p_.shape.own_steps ? 1 / double(p_.reals[p_.params.reciprocals + k]) : 1;
+  }
+  double link(int64_t k) const {
+    const double step = p_.step[1];
+    return p_.shape.sphere ? std::sin(p_.reals[2] + (k + .5) * step) : 1 / length(k);
+  }
+  void make_plane_rows(double scale) {
+    for (int64_t k = solved_.begin; k < solved_.end; ++k) {
+      const double share = (length(k - 1) + length(k)) / 2;
+      const bool at_end = !solved_.is_periodic() && (k == 0 || k == solved_.n);
+      // f counts half at a Neumann end already.
+      system_.rows[k - solved_.begin] = {T(length(k) ? link(k) : 0), T(share), 0,
+                                         T(scale * share * (at_end ? 2 : 1)), T(share)};
+    }
+  }
+  void make_sphere_rows(double scale) {
+    const T* const sine = p_.table(1);
+    const double q = is_singular() ? 0 : p_.q;
+    for (int64_t k = solved_.begin; k < solved_.end; ++k)
+      system_.rows[k - solved_.begin] = {T(link(k)), 1 / sine[k], T(q * sine[k]), T(scale),
+                                         sine[k]};
+    if (solved_.begin > 0) return;
+    const double cap = (1 - std::cos(p_.step[1] / 2.)) / p_.step[1];
+    for (const int64_t pole :
+         {int64_t{0}, solved_.n}) {  // takes its right-hand side from the next row
+      const double beside = sine[pole ? pole - 1 : 1];
+      system_.rows[pole] = {T(pole ? 0 : link(0)), held_at_pole, T(q * cap),
+                            T(scale * cap / beside), T(cap)};
+    }
+  }
+
+  // Lines of known values could reach their neighbours.
+  void clear_sides() {
+    for (int d = 0; d < p_.shape.dims; ++d) {
+      const Axis& a = axes_[d];
+      const bool at_poles = p_.shape.sphere && d == 1;
+      if (a.first == 0 && (a.low == dirichlet || at_poles)) p_.for_side(f_, d, 0, clear);
+      if (a.first + a.count > a.n && (a.high == dirichlet || at_poles))
+        p_.for_side(f_, d, a.count - 1, clear);
+    }
+  }
+  static constexpr auto clear = [](T& x, auto...) { x = 0; };
+
+  template <bool forward>
+  void transform(int d, const AxisTransform<T>& transform) {
+    const Axis& a = axes_[d];
+    const bool whole = a.count == a.n + 1;
+    for_lines(f_, size_, d, team_, [&](V* line, int64_t, void* work) {
+      V* const x = line - a.first;
+      const auto in = [=](int64_t k) { return x[k]; };
+      const auto out = [=](int64_t k, const V& value) { x[k] = value; };
+      if constexpr (forward) {
+        if (a.low == neumann) x[0] = T(2) * x[0];
+        if (a.high == neumann) x[a.n] = T(2) * x[a.n];
+        if (a.is_periodic() && whole) x[0] = T(.5) * (x[0] + x[a.n]);
+        transform.trig.forward(work, in, out);
+        if (whole && a.low == dirichlet) x[0] = {};
+        if (whole && a.high != neumann) x[a.n] = {};
+      } else {
+        transform.trig.backward(work, in, out);
+        if (a.is_periodic() && whole) x[a.n] = x[0];
+      }
+    });
+  }
+
+  bool solve_systems() {
+    const int d = p_.shape.solved, fast = d == 0, slow = d == 2 ? 1 : 2;
+    const int64_t all = size_[fast] * size_[slow];
+    const bool singular = is_singular(), joins = solved_.is_periodic() && solved_.count > solved_.n;
+    std::atomic<bool> solved = true;
+    for_lines(f_, size_, d, team_, [&](V* line, int64_t first, void* work) {
+      alignas(64) T modes[V::lines];
+      for (int64_t i = 0; i < V::lines; ++i) {
+        const int64_t at = first + i;
+        modes[i] =
+            at < all ? waves_[fast][at % size_[fast]] + waves_[slow][at / size_[fast]] : held;
+      }
+      const bool constant = singular && first == 0;
+      if (constant) modes[0] = 0;
+      V* const f = line + (solved_.begin - solved_.first);
+      if (joins) f[0] = T(.5) * (f[0] + f[solved_.n]);
+      if (p_.shape.sphere && solved_.begin == 0) f[0] = f[1], f[solved_.n] = f[solved_.n - 1];
+      if (p_.q < 0 && is_indefinite(*std::min_element(modes, modes + V::lines))) {
+        for (int64_t i = 0; i < V::lines; ++i)
+          if (!solve_indefinite(system_, modes[i], reinterpret_cast<T*>(f) + i, work))
+            solved = false;
+      } else {
+        solve(system_, {load<Vec<T>>(modes), load<Vec<T>>(modes + V::lines / 2)}, constant, f,
+              work);
+      }
+      if (joins) f[solved_.n] = f[0];
+    });
+    return solved;
+  }
+  bool is_indefinite(T mode) const {
+    return std::any_of(system_.rows, system_.rows + system_.n,
+                       [=](const Row<T>& r) { return mode * r.share + r.own < 0; });
+  }
+
+  const Problem<T>& p_;
+  T* const f_;
+  const Axis axes_[3], &solved_;
+  int64_t size_[3];
+  dft::Memory memory_;
+  Team team_;
+  T* waves_[3];
+  System<T> system_;
+};
+
+}  // namespace qel::pde

@@ -1,0 +1,204 @@
+#pragma once
+
+// The two stages of a solve: what is done to all lines of a grid along one axis, and the
+// tridiagonal systems along the axis that is not transformed.
+
+#include <algorithm>
+
+#include "core_api/threads.hpp"
+#include "lapack/tridiagonal/pivoting.hpp"
+#include "pde/group.hpp"
+
+namespace qel::pde {
+
+// ---- lines ----
+
+// Threads that share the work, each with memory of its own.
+struct Team {
+  int64_t threads;
+  size_t bytes;  // for each, a multiple of 64
+  char* memory;
+
+  // op(i, memory) for all i below n
+  template <class Op>
+  void share(int64_t n, const Op& op) const {
+    core::each_part(threads, [&](int64_t j) {
+      for (int64_t i = n * j / threads; i < n * (j + 1) / threads; ++i) op(i, memory + j * bytes);
+    });
+  }
+};
+
+// `count` neighbouring columns of n elements, from the grid into a block or back.
+template <bool in, class T>
+void move_columns(T* f, int64_t step, int64_t count, int64_t n, Group<T>* block) {
+  constexpr int half = Group<T>::lines / 2;
+  const int64_t low = std::min<int64_t>(count, half), high = count - low;
+  for (int64_t k = 0; k < n; ++k, f += step)
+    if constexpr (in)
+      block[k] = {load_count<Vec<T>>(f, low), load_count<Vec<T>>(f + half, high)};
+    else
+      store_partial(f, block[k].a, low), store_partial(f + half, block[k].b, high);
+}
+// The same with rows.
+template <bool in, class T>
+void move_rows(T* f, int64_t step, int64_t count, int64_t n, Group<T>* block) {
+  constexpr int lines = Group<T>::lines, width = lines / 2;
+  T* const b = reinterpret_cast<T*>(block);
+  int64_t k = 0;
+  if (count == lines)
+    for (; k + width <= n; k += width)
+#pragma GCC unroll 2
+      for (int i = 0; i < lines; i += width) {
+        T* const row = f + i * step + k;
+        T* const column = b + k * lines + i;
+        Vec<T> tile[width];
+        load_transposed(in ? row : column, in ? step : lines, tile);
+#pragma GCC unroll 8
+        for (int l = 0; l < width; ++l) store(in ? column + l * lines : row + l * step, tile[l]);
+      }
+  for (; k < n; ++k)
+    for (int i = 0; i < lines; ++i)
+      if constexpr (in)
+        b[k * lines + i] = i < count ? f[i * step + k] : 0;
+      else if (i < count)
+        f[i * step + k] = b[k * lines + i];
+}
+
+// op(lines, first, work) for all lines of an axis, a Group at a time: `first` is the number of its
+// first line, counted over the other axes. Idle lines are 0, as transforms join neighbours. size[0]
+// runs fastest. `work` is what is left of a thread's memory behind the lines.
+template <class T, class Op>
+void for_lines(T* f, const int64_t (&size)[3], int axis, const Team& team, const Op& op) {
+  constexpr int64_t lines = Group<T>::lines;
+  const int64_t n = size[axis],
+                inner = axis == 0   ? 1
+                        : axis == 1 ? size[0]
+                                    : size[0] * size[1],
+                all = size[0] * size[1] * size[2] / n, row = axis == 0 ? all : inner,
+                groups = (row - 1) / lines + 1;
+  team.share(all / row * groups, [&](int64_t i, char* memory) {
+    const int64_t at = i % groups * lines, count = std::min(lines, row - at),
+                  first = i / groups * row + at;
+    auto* const block = reinterpret_cast<Group<T>*>(memory);
+    const auto move = [&](auto in) {
+      if (axis == 0)
+        move_rows<in>(f + first * n, n, count, n, block);
+      else
+        move_columns<in>(f + i / groups * row * n + at, inner, count, n, block);
+    };
+    move(std::true_type{});
+    op(block, first, memory + n * sizeof(Group<T>));
+    move(std::false_type{});
+  });
+}
+
+// ---- systems ----
+
+// Row j: (next[j-1] + next[j] + mode * share[j] + own[j]) u[j] - next[j-1] u[j-1] - next[j] u[j+1]
+// = factor[j] f[j]. Only the mode changes from line to line.
+template <class T>
+struct Row {
+  T next, share, own, factor;
+  T measure;  // without share and own, right-hand sides have to be orthogonal to 1: less this
+};
+template <class T>
+struct System {
+  Row<T>* rows;
+  int64_t n;
+  T before;     // `next` of the row before the first
+  bool cyclic;  // that is the last row; else what the ends lead to is 0
+
+  static size_t work_bytes(int64_t n) { return 2 * n * sizeof(Group<T>); }
+};
+
+// Solves for one right-hand side or two, right[i](j), without a link from the last row to the
+// first. A pivot is `next` plus an excess that is a sum of positive terms: nothing cancels, however
+// close to singular the matrix is.
+template <class T, class... Right>
+void eliminate(const System<T>& s, int64_t n, const Group<T>& mode, const Group<T>& last_excess,
+               Group<T>* pivot, Group<T>* const (&u)[sizeof...(Right)], const Right&... right) {
+  using V = Group<T>;
+  constexpr int sides = sizeof...(Right);
+  const V one(T(1));
+  V excess(s.before), carry{}, x[sides] = {};
+  for (int64_t j = 0; j < n; ++j) {
+    const Row<T>& r = s.rows[j];
+    excess = excess + (r.share * mode + V(r.own));
+    if (j == n - 1) excess = excess + last_excess;
+    const V p = pivot[j] = one / (V(r.next) + excess), given[] = {right(j)...};
+    for (int i = 0; i < sides; ++i) u[i][j] = x[i] = given[i] + carry * x[i];
+    carry = r.next * p;
+    excess = carry * excess;
+  }
+  for (V& last : x) last = {};
+  for (int64_t j = n - 1; j >= 0; --j)
+    for (int i = 0; i < sides; ++i) u[i][j] = x[i] = pivot[j] * (u[i][j] + s.rows[j].next * x[i]);
+}
+
+// The lines of a group, f to u in place. The first one may have a singular matrix: then its
+// solution is right up to a constant.
+template <class T>
+void solve(const System<T>& s, const Group<T>& mode, bool singular, Group<T>* f, void* work) {
+  using V = Group<T>;
+  const Row<T>* const rows = s.rows;
+  const int64_t m = s.n - 1;
+  V* const pivot = static_cast<V*>(work);
+  V* const w = pivot + s.n;
+  V excess{};
+  if (singular) {
+    T* const line = reinterpret_cast<T*>(f);
+    double sum = 0, all = 0;
+    for (int64_t j = 0; j < s.n; ++j)
+      sum += double(rows[j].factor) * line[j * V::lines], all += rows[j].measure;
+    for (int64_t j = 0; j < s.n; ++j)
+      line[j * V::lines] -= sum / all * rows[j].measure / rows[j].factor;
+    excess.a.v[0] = 1;
+  }
+  const auto right = [=](int64_t j) { return rows[j].factor * f[j]; };
+  if (!s.cyclic) return eliminate(s, s.n, mode, excess, pivot, {f}, right);
+
+  // w is what the others answer to a last unknown of 1.
+  const auto beside_last = [=](int64_t j) {
+    return V((j == 0 ? s.before : 0) + (j == m - 1 ? rows[j].next : 0));
+  };
+  eliminate(s, m, mode, V{}, pivot, {f, w}, right, beside_last);
+  V sum = right(m), divisor = rows[m].share * mode + V(rows[m].own) + excess;
+  if (m > 0) sum = sum + s.before * f[0] + rows[m - 1].next * f[m - 1];
+  for (int64_t j = 0; j < m; ++j)
+    divisor = divisor + w[j] * (rows[j].share * mode + V(rows[j].own));
+  const V last = f[m] = sum / divisor;
+  for (int64_t j = 0; j < m; ++j) f[j] = f[j] + w[j] * last;
+}
+
+// One line of a group when the matrix need not be positive. False: it is singular.
+template <class T>
+bool solve_indefinite(const System<T>& s, double mode, T* f, void* work) {
+  constexpr int64_t lines = Group<T>::lines;
+  const int64_t n = s.n, m = s.cyclic ? n - 1 : n;
+  double* const d = static_cast<double*>(work);
+  double *const below = d + n, *const above = below + n, *const u = above + n, *const w = u + n;
+  const auto excess = [&](int64_t j) { return mode * s.rows[j].share + s.rows[j].own; };
+  const auto right = [&](int64_t j) { return double(s.rows[j].factor) * f[j * lines]; };
+  double before = s.before;
+  for (int64_t j = 0; j < m; ++j) {
+    const double next = s.rows[j].next;
+    d[j] = before + next + excess(j), below[j] = above[j] = -next;
+    u[j] = right(j), w[j] = (j == 0 ? s.before : 0) + (j == m - 1 ? next : 0);
+    before = next;
+  }
+  if (lapack::factor_and_solve(m, s.cyclic ? 2 : 1, below, d, above, u, n)) return false;
+  double last = 0;
+  if (s.cyclic) {
+    double sum = right(m), divisor = excess(m);
+    if (m > 0) {
+      sum += s.before * u[0] + before * u[m - 1];
+      divisor += s.before * (1 - w[0]) + before * (1 - w[m - 1]);
+    }
+    if (divisor == 0) return false;
+    f[m * lines] = last = sum / divisor;
+  }
+  for (int64_t j = 0; j < m; ++j) f[j * lines] = u[j] + (s.cyclic ? w[j] * last : 0);
+  return true;
+}
+
+}  // namespace qel::pde

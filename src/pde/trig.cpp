@@ -1,0 +1,176 @@
+#include "pde/trig.hpp"
+
+#include <cmath>
+#include <cstdio>
+
+#include "pde/handle.hpp"
+#include "pde/messages.hpp"
+#include "pde/trig4.hpp"
+
+namespace qel::pde {
+namespace {
+
+enum Status : int64_t {
+  ok = 0,
+  wrong = -100,
+  no_transform = -1000,
+  out_of_order = -10000,
+  running = -99999
+};
+
+template <class T>
+struct Transform {
+  int64_t n, type;
+  Trig<T> trig;        // types 0 to 3
+  Cosine4<T> cosine4;  // types 4 and 5
+  void* work;
+
+  dft::Status make(int64_t n, int64_t type, dft::Memory& memory) {
+    this->n = n, this->type = type;
+    const auto status =
+        type < 4 ? trig.make(static_cast<Kind>(type), n, memory) : cosine4.make(n, memory);
+    if (status) return status;
+    work = memory.take(type < 4 ? trig.work_bytes() : cosine4.work_bytes());
+    return work ? dft::ok : dft::no_memory;
+  }
+
+  // Results are multiplied by `factor`, and so are the ends that belong to no wave.
+  void run(dft::Dir dir, T* f, T factor, bool bare) const {
+    const bool forward = dir == dft::Dir::forward;
+    const int64_t first = type == 3 && bare;  // the place of f[0]
+    const auto in = [=](int64_t k) { return f[k - first]; };
+    const auto out = [=](int64_t k, T value) { f[k - first] = factor * value; };
+    if (type == 4) return cosine4.run(work, in, out);
+    if (type == 5)
+      return cosine4.run(
+          work, [=, last = n - 1](int64_t k) { return f[last - k]; },
+          [=](int64_t k, T value) { out(k, k % 2 ? -value : value); });
+    forward ? trig.forward(work, in, out) : trig.backward(work, in, out);
+    if (type == 0) f[0] = 0;
+    if (bare) return;
+    if (type == 2 || (type == 0 && forward)) f[n] = factor * f[n];
+    if (type == 3) f[0] = factor * f[0];
+  }
+};
+
+void finish(TrigParams* params, int64_t* status, int64_t result) {
+  *status = params->status = result;
+}
+
+template <class T>
+T usual_tolerance(int64_t n) {
+  return T(n) * (sizeof(T) == 8 ? T(1e-12) : T(1e-5));
+}
+
+template <class T>
+void init(int64_t n, int64_t type, TrigParams* params, T* reals, int64_t* status) {
+  set_defaults(n, type, params);
+  reals[0] = usual_tolerance<T>(n);
+  *status = ok;
+}
+
+template <class T>
+void commit(const T* f, void** handle, TrigParams* params, T* reals, int64_t* status) {
+  const int64_t n = params->n, type = params->type;
+  const auto fail = [&](int64_t result, int64_t code, const char* text = "") {
+    report_transform(code, *params, reals, text);
+    finish(params, status, result);
+  };
+  if (params->status != ok) return fail(out_of_order, 0);
+  if (params->prepares) *handle = nullptr;
+  if (n < 2) return fail(wrong, 1);
+  if (type < 0 || type > 5) return fail(wrong, 3);
+
+  bool reset = false, large_end = false;
+  const auto warn_if_large = [&](int64_t k, int64_t code) {
+    const T size = std::abs(f[k]);
+    if (!(size > reals[0])) return;
+    large_end = true;
+    char text[20];
+    std::snprintf(text, sizeof text, "%e", double{size});
+    report_transform(code, *params, reals, text);
+  };
+  if (type == 0 || type == 2 || type == 3) {
+    if (reals[0] < 0) {
+      report_transform(300, *params, reals);
+      reals[0] = usual_tolerance<T>(n);
+      reset = true;
+    }
+    if (!params->bare) {
+      if (type == 0) warn_if_large(0, 302), warn_if_large(n, 303);
+      if (type == 2) warn_if_large(n, 307);
+      if (type == 3) warn_if_large(0, 309);
+    }
+  }
+  if (params->threads < 0) {
+    report_transform(308, *params, reals, "1");
+    params->threads = 1;
+    reset = true;
+  }
+  if (params->prepares && keep<Transform<T>>(handle, n, type))
+    return fail(no_transform, 1001, "there is not enough memory");
+  finish(params, status, 10 * reset + large_end);
+}
+
+template <class T>
+void transform(dft::Dir dir, T* f, void** handle, TrigParams* params, const T* reals,
+               int64_t* status) {
+  const int64_t n = params->n, type = params->type;
+  const auto fail = [&](int64_t result, int64_t code) {
+    report_transform(code, *params, reals);
+    finish(params, status, result);
+  };
+  if (params->status != ok) return fail(out_of_order, 5);
+  if (type < 0 || type > 5) return fail(wrong, 3);
+  const bool forward = dir == dft::Dir::forward;
+  if (forward && n == 0) return fail(out_of_order, 6);
+  if (n < 2) return fail(wrong, 1);
+  if (!*handle) return fail(out_of_order, 5);
+  const auto& made = kept_in<Transform<T>>(*handle);
+  if (made.n != n || made.type != type) return fail(out_of_order, 5);
+  made.run(dir, f, params->bare ? T(1) : forward ? 1 / T(n) : T(.5), params->bare);
+  finish(params, status, ok);
+}
+
+void free(void** handle, TrigParams* params, int64_t* status) {
+  params->status = running;
+  release(handle);
+  finish(params, status, ok);
+}
+
+}  // namespace
+}  // namespace qel::pde
+
+using namespace qel;
+
+// Each name exists twice.
+#define ENTRIES(s, T)                                                                         \
+  QEL_EXPORT void qel_pdett_avx2##s##init_trig_transform(                                     \
+      const int64_t* n, const int64_t* type, TrigParams* params, T* reals, int64_t* status) { \
+    pde::init(*n, *type, params, reals, status);                                              \
+  }                                                                                           \
+  QEL_EXPORT void qel_pdett_avx2##s##commit_trig_transform(                                   \
+      T* f, void** handle, TrigParams* params, T* reals, int64_t* status) {                   \
+    pde::commit(f, handle, params, reals, status);                                            \
+  }                                                                                           \
+  QEL_EXPORT void qel_pdett_avx2##s##forward_trig_transform(                                  \
+      T* f, void** handle, TrigParams* params, T* reals, int64_t* status) {                   \
+    pde::transform(dft::Dir::forward, f, handle, params, reals, status);                      \
+  }                                                                                           \
+  QEL_EXPORT void qel_pdett_avx2##s##backward_trig_transform(                                 \
+      T* f, void** handle, TrigParams* params, T* reals, int64_t* status) {                   \
+    pde::transform(dft::Dir::backward, f, handle, params, reals, status);                     \
+  }
+ENTRIES(_s_, float)
+ENTRIES(_d_, double)
+ENTRIES(__s_, float)
+ENTRIES(__d_, double)
+
+QEL_EXPORT void qel_pdett_avx2_free_trig_transform(void** handle, TrigParams* params,
+                                                   int64_t* status) {
+  pde::free(handle, params, status);
+}
+QEL_EXPORT void qel_pdett_avx2__free_trig_transform(void** handle, TrigParams* params,
+                                                    int64_t* status) {
+  pde::free(handle, params, status);
+}

@@ -1,0 +1,218 @@
+#pragma once
+
+// Sine and cosine transforms of lines with n intervals. An element V is a number, or a Group of
+// neighbouring lines.
+
+#include "dft/line/small.hpp"
+#include "kernel_api/trig.hpp"
+#include "pde/harmonics.hpp"
+
+namespace qel::pde {
+
+// The state of a transform after init; those inside a solver are described in the same way.
+inline void set_defaults(int64_t n, int64_t type, TrigParams* p) {
+  p->n = n, p->type = type, p->status = 0;
+  p->errors = p->warnings = p->prepares = p->from_0 = p->threads = 1;
+  p->bare = 0;
+}
+
+// Named after the way back, from amplitudes to values. `periodic` is the DFT in real form: cosines
+// have their amplitudes at m, sines at n - m.
+enum class Kind { sine1, cosine1, cosine2, sine2, periodic };
+
+// Made once and only read: any number of threads may use it, each with `work_bytes` of its own,
+// aligned to 64.
+template <class V>
+class Trig {
+ public:
+  using T = Number<V>;
+
+  dft::Status make(Kind kind, int64_t n, dft::Memory& memory) {
+    kind_ = kind, n_ = n;
+    const int64_t circle = kind == Kind::sine1 || kind == Kind::cosine1 ? 2 * n : 4 * n;
+    Turn* const turns = memory.take<Turn>(n / 2 + 1);
+    if (!turns) return dft::no_memory;
+    for (int64_t k = 0; k <= n / 2; ++k)
+      turns[k] = {T(dft::cosine(k, circle)), T(dft::sine(k, circle))};
+    turns_ = turns;
+    return harmonics_.make(n, memory);
+  }
+  size_t work_bytes() const { return values_bytes() + harmonics_.work_bytes(); }
+
+  // Values are taken from in(k), and results are handed to out(k, value) when all values are taken.
+  // k counts the nodes from 0 to n; an end that belongs to no wave is left out: both of sine1, n of
+  // cosine2 and periodic, 0 of sine2. Forward and backward, one after the other, multiply by 2n,
+  // periodic by n.
+  template <class In, class Out>
+  void forward(void* work, const In& in, const Out& out) const {
+    switch (kind_) {
+      case Kind::sine1:
+        return sine1(work, in, out);
+      case Kind::cosine1:
+        return cosine1(work, in, out);
+      case Kind::cosine2:
+        return cosine3(work, in, out);
+      case Kind::sine2:
+        return cosine3(
+            work, [&](int64_t k) { return in(n_ - k); },
+            [&](int64_t k, const V& v) { out(k + 1, k % 2 ? -v : v); });
+      case Kind::periodic:
+        return analyse(work, in, out);
+    }
+  }
+  template <class In, class Out>
+  void backward(void* work, const In& in, const Out& out) const {
+    switch (kind_) {
+      case Kind::sine1:
+        return sine1(work, in, out);
+      case Kind::cosine1:
+        return cosine1(work, in, out);
+      case Kind::cosine2:
+        return cosine2(work, in, out);
+      case Kind::sine2:
+        return cosine2(
+            work,
+            [&](int64_t k) {
+              const V v = in(k + 1);
+              return k % 2 ? -v : v;
+            },
+            [&](int64_t k, const V& v) { out(n_ - k, v); });
+      case Kind::periodic:
+        return synthesise(work, in, out);
+    }
+  }
+
+ private:
+  struct Turn {
+    T c, s;
+  };
+
+  size_t values_bytes() const { return (harmonics_.size() * sizeof(V) + 63) / 64 * 64; }
+  V* analysed(void* work) const {
+    harmonics_.analyse(static_cast<V*>(work), static_cast<char*>(work) + values_bytes());
+    return static_cast<V*>(work);
+  }
+  V* synthesised(void* work) const {
+    harmonics_.synthesise(static_cast<V*>(work), static_cast<char*>(work) + values_bytes());
+    return static_cast<V*>(work);
+  }
+
+  // Sums over 1 to `last`, by parts of 8: that rounds less, and a part need not wait for the one
+  // before. add(m, before, part) adds term m to a part.
+  template <class Add>
+  static void running_sum(V before, int64_t last, const Add& add) {
+    for (int64_t first = 1; first <= last; first += 8) {
+      V part{};
+      for (int64_t m = first; m < first + 8 && m <= last; ++m) part = add(m, before, part);
+      before = before + part;
+    }
+  }
+
+  // 2 sum f[j] sin(pi j k / n)
+  template <class In, class Out>
+  void sine1(void* work, const In& in, const Out& out) const {
+    V* const x = static_cast<V*>(work);
+    x[0] = V{};
+    for (int64_t k = 1; 2 * k <= n_; ++k) {
+      const V a = in(k), b = in(n_ - k), sum = 2 * turns_[k].s * (a + b), difference = a - b;
+      x[k] = sum + difference, x[n_ - k] = sum - difference;
+    }
+    analysed(work);
+    const V half = T(.5) * x[0];
+    out(1, half);
+    running_sum(half, (n_ - 1) / 2, [&](int64_t m, const V& before, const V& part) {
+      const Wave<V> w = harmonics_.wave(x, m);
+      out(2 * m, w.sine);
+      const V sum = part + w.cosine;
+      if (2 * m + 1 < n_) out(2 * m + 1, before + sum);
+      return sum;
+    });
+  }
+
+  // f[0] + (-1)^k f[n] + 2 sum f[j] cos(pi j k / n)
+  template <class In, class Out>
+  void cosine1(void* work, const In& in, const Out& out) const {
+    V* const x = static_cast<V*>(work);
+    const V first = in(0), last = in(n_);
+    V odd = first - last;
+    x[0] = first + last;
+    for (int64_t k = n_ / 2; k > 0; --k) {
+      const V a = in(k), b = in(n_ - k), sum = a + b, difference = T(2) * (a - b);
+      const V turned = turns_[k].s * difference;
+      odd = odd + turns_[k].c * difference;
+      x[k] = sum - turned, x[n_ - k] = sum + turned;
+    }
+    analysed(work);
+    out(0, x[0]);
+    out(1, odd);
+    running_sum(odd, n_ / 2, [&](int64_t m, const V& before, const V& part) {
+      const Wave<V> w = harmonics_.wave(x, m);
+      out(2 * m, w.cosine);
+      const V sum = part + w.sine;
+      if (2 * m < n_) out(2 * m + 1, before + sum);
+      return sum;
+    });
+  }
+
+  // The even places of a line from the front, then the odd ones from the back: its cosines are
+  // waves in this order.
+  int64_t folded(int64_t j) const { return j % 2 ? n_ - 1 - j / 2 : j / 2; }
+
+  // 2 sum f[j] cos(pi k (2j + 1) / 2n)
+  template <class In, class Out>
+  void cosine2(void* work, const In& in, const Out& out) const {
+    V* const x = static_cast<V*>(work);
+    for (int64_t j = 0; j < n_; ++j) x[folded(j)] = in(j);
+    analysed(work);
+    out(0, T(2) * x[0]);
+    for (int64_t k = 1; 2 * k <= n_; ++k) {
+      const auto [c, s] = turns_[k];
+      const Wave<V> w = harmonics_.wave(x, k);
+      out(n_ - k, 2 * s * w.cosine + 2 * c * w.sine);
+      out(k, 2 * c * w.cosine - 2 * s * w.sine);
+    }
+  }
+
+  // f[0] + 2 sum f[k] cos(pi k (2j + 1) / 2n)
+  template <class In, class Out>
+  void cosine3(void* work, const In& in, const Out& out) const {
+    V* const x = static_cast<V*>(work);
+    x[0] = in(0);
+    for (int64_t k = 1; 2 * k <= n_; ++k) {
+      const auto [c, s] = turns_[k];
+      const V a = in(k), b = in(n_ - k);
+      harmonics_.set_wave(x, k, {c * a + s * b, 2 * k < n_ ? c * b - s * a : V{}});
+    }
+    synthesised(work);
+    for (int64_t j = 0; j < n_; ++j) out(j, x[folded(j)]);
+  }
+
+  template <class In, class Out>
+  void analyse(void* work, const In& in, const Out& out) const {
+    V* const x = static_cast<V*>(work);
+    for (int64_t j = 0; j < n_; ++j) x[j] = in(j);
+    analysed(work);
+    out(0, x[0]);
+    for (int64_t m = 1; 2 * m <= n_; ++m) {
+      const Wave<V> w = harmonics_.wave(x, m);
+      if (2 * m < n_) out(n_ - m, w.sine);
+      out(m, w.cosine);
+    }
+  }
+  template <class In, class Out>
+  void synthesise(void* work, const In& in, const Out& out) const {
+    V* const x = static_cast<V*>(work);
+    x[0] = in(0);
+    for (int64_t m = 1; 2 * m <= n_; ++m)
+      harmonics_.set_wave(x, m, {in(m), 2 * m < n_ ? in(n_ - m) : V{}});
+    synthesised(work);
+    for (int64_t j = 0; j < n_; ++j) out(j, x[j]);
+  }
+
+  Kind kind_;
+  int64_t n_;
+  const Turn* turns_;
+  Harmonics<V> harmonics_;
+};
+
+}  // namespace qel::pde

@@ -1,0 +1,86 @@
+#pragma once
+
+// The cosine transform of the fourth kind, which is its own way back:
+// 2 sum f[j] cos(pi (2j + 1) (2k + 1) / 4n), 0 <= j, k < n.
+
+#include <cmath>
+#include <numbers>
+
+#include "dft/line/small.hpp"
+#include "pde/harmonics.hpp"
+
+namespace qel::pde {
+
+template <class T>
+class Cosine4 {
+  using C = typename Harmonics<T>::C;
+
+ public:
+  dft::Status make(int64_t n, dft::Memory& memory) {
+    n_ = n;
+    if (n % 2) {
+      int64_t one = 1;
+      while (one % 8) one += n;
+      eighth_ = one / 8 % n;
+      return harmonics_.make(n, memory);
+    }
+    C* const turns = memory.take<C>(n / 2);
+    if (!turns) return dft::no_memory;
+    for (int64_t j = 0; j < n / 2; ++j)
+      turns[j] = {T(dft::cosine(8 * j + 1, 16 * n)), T(-dft::sine(8 * j + 1, 16 * n))};
+    turns_ = turns;
+    return make_line(n / 2, memory, &half_);
+  }
+  size_t work_bytes() const {
+    return values_bytes() + (n_ % 2 ? harmonics_.work_bytes() : half_.work_bytes);
+  }
+
+  template <class In, class Out>
+  void run(void* work, const In& in, const Out& out) const {
+    n_ % 2 ? odd(work, in, out) : even(work, in, out);
+  }
+
+ private:
+  size_t values_bytes() const { return ((n_ + 2) * sizeof(T) + 63) / 64 * 64; }
+
+  // Two values make a complex one, and half as many of those are transformed.
+  template <class In, class Out>
+  void even(void* work, const In& in, const Out& out) const {
+    C* const z = static_cast<C*>(work);
+    for (int64_t j = 0; j < n_ / 2; ++j) z[j] = mul(turns_[j], C{in(2 * j), in(n_ - 1 - 2 * j)});
+    half_.row(dft::Dir::forward, z, z, 1, static_cast<char*>(work) + values_bytes());
+    for (int64_t k = 0; k < n_ / 2; ++k) {
+      const C y = mul(turns_[k], z[k]);
+      out(2 * k, 2 * y.re), out(n_ - 1 - 2 * k, -2 * y.im);
+    }
+  }
+
+  // 4i + 1 takes the part of 2j + 1, or of its negative. The cosine of an eighth of the product of
+  // two such numbers is a wave of length n at their places, but for signs.
+  template <class In, class Out>
+  void odd(void* work, const In& in, const Out& out) const {
+    T* const x = static_cast<T*>(work);
+    const auto each = [this](const auto& op) {
+      for (int64_t i = -(n_ / 2); i <= n_ / 2; ++i) {
+        const int64_t a = 4 * i + 1;
+        op((std::abs(a) - 1) / 2, (a + 2 * n_) % n_, i % 2 ? T(-1) : T(1));
+      }
+    };
+    each([&](int64_t j, int64_t place, T sign) { x[place] = sign * in(j); });
+    harmonics_.analyse(x, static_cast<char*>(work) + values_bytes());
+    const T root = std::numbers::sqrt2_v<T>, c = n_ % 8 == 1 || n_ % 8 == 7 ? root : -root,
+            s = n_ % 8 < 4 ? root : -root;
+    each([&](int64_t k, int64_t place, T sign) {
+      const int64_t m = place * eighth_ % n_;
+      const Wave<T> w = m ? harmonics_.wave(x, std::min(m, n_ - m)) : Wave<T>{x[0], 0};
+      out(k, sign * (c * w.cosine - (2 * m < n_ ? s : -s) * w.sine));
+    });
+  }
+
+  int64_t n_, eighth_;  // 8 * eighth_ is 1 modulo n
+  const C* turns_;
+  dft::Line<C> half_;
+  Harmonics<T> harmonics_;
+};
+
+}  // namespace qel::pde
