@@ -2,42 +2,24 @@
 
 #include "core/sparse.hpp"
 #include "core_api/lapack.hpp"
-#include "core_api/sparse.hpp"
 #include "kernel_api/sparse_smoothers.hpp"
 #include "sparse/convert.hpp"
 
 using namespace qel;
 using namespace qel::sparse;
 
-#define FOR_KERNELS(M, w, Int, p, T)                                      \
-  M(csr__g_n_symgs_def, w, p, QEL_SPARSE_SYMGS_DEF(T, Int))               \
-  M(csr__g_n_symgs_mv_def, w, p, QEL_SPARSE_SYMGS_MV_DEF(T, Int))         \
-  M(csr_lu_smoother_def_ker, w, p, QEL_SPARSE_LU_ROWS(T, Int))            \
-  M(csr_seq_fw_sor_def, w, p, QEL_SPARSE_SOR(T, Int))                     \
-  M(bsr_ng_lu_smoother_lower_solve_def, w, p, QEL_SPARSE_LU_DOWN(T, Int)) \
-  M(bsr_ng_lu_smoother_upper_solve_def, w, p, QEL_SPARSE_LU_UP(T, Int))
-#define DECLARE(name, w, p, ...) \
-  QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_##name##_##w##_avx2, __VA_ARGS__)
-#define DECLARE_ALL(w, Int, p, T) FOR_KERNELS(DECLARE, w, Int, p, T)
-QEL_SPARSE_SDCZ(DECLARE_ALL)
+#define FOR_KERNELS(M, w, Int, p, T)                                               \
+  M(int32_t, csr__g_n_symgs_def, w, p, QEL_SPARSE_SYMGS_DEF(T, Int))               \
+  M(int32_t, csr__g_n_symgs_mv_def, w, p, QEL_SPARSE_SYMGS_MV_DEF(T, Int))         \
+  M(int32_t, csr_lu_smoother_def_ker, w, p, QEL_SPARSE_LU_ROWS(T, Int))            \
+  M(int32_t, csr_seq_fw_sor_def, w, p, QEL_SPARSE_SOR(T, Int))                     \
+  M(int32_t, bsr_ng_lu_smoother_lower_solve_def, w, p, QEL_SPARSE_LU_DOWN(T, Int)) \
+  M(int32_t, bsr_ng_lu_smoother_upper_solve_def, w, p, QEL_SPARSE_LU_UP(T, Int))
+QEL_SPARSE_KERNELS
 
 namespace {
 
 using enum SparseStatus;
-
-template <class T, class Int>
-struct Kernels;
-#define MEMBER(name, w, p, ...) \
-  static constexpr auto name = kernel::qel_sparse_##p##_##name##_##w##_avx2;
-#define MEMBERS(w, Int, p, T)                                 \
-  template <>                                                 \
-  struct Kernels<T, Int> {                                    \
-    FOR_KERNELS(MEMBER, w, Int, p, T)                         \
-    static constexpr auto multiply = qel_sparse_##p##_mv_##w; \
-    static constexpr auto factor = qel_lapack_##p##getrf;     \
-    static constexpr auto solve = qel_lapack_##p##getrs;      \
-  };
-QEL_SPARSE_SDCZ(MEMBERS)
 
 constexpr SparseMatrixDescriptor general{SparseMatrixKind::general};
 
@@ -104,8 +86,8 @@ struct LuRows : Plan, Kernels<T, Int> {
       std::copy_n(block, n * n, factors.data);
       std::fill_n(block, n * n, T{});
       for (int64_t i = 0; i < n; ++i) block[i * (n + 1)] = T{1};
-      this->factor(&n, &n, factors.data, &n, pivots.data, &info);
-      this->solve("N", &n, &n, factors.data, &n, pivots.data, block, &n, &info);
+      core::Lu<T>::factor(&n, &n, factors.data, &n, pivots.data, &info);
+      core::Lu<T>::solve("N", &n, &n, factors.data, &n, pivots.data, block, &n, &info);
     }
     return true;
   }
@@ -178,7 +160,7 @@ struct Smoother : Kernels<T, Int> {
     T *const left = work.data, *const z = left + n;
     std::copy_n(b, n, left);
     if (const SparseStatus status =
-            this->multiply(SparseOp::none, &general, &a, T{-1}, x, T{1}, left);
+            multiply_vector<T, Int>(SparseOp::none, &general, &a, T{-1}, x, T{1}, left);
         status != success)
       return status;
     const T* const blocks = static_cast<const T*>(r.values.data);
@@ -221,7 +203,7 @@ SparseStatus symgs(SparseOp operation, const SparseMatrixDescriptor* descriptor,
   if (!whole) return smoother.symgs(matrix, alpha, b, x, y);
   status = smoother.lu(Task::symgs, alpha, b, x);
   if (status != success || !y) return status;
-  return smoother.multiply(operation, &matrix, a, T{1}, x, T{}, y);
+  return multiply_vector<T, Int>(operation, &matrix, a, T{1}, x, T{}, y);
 }
 
 template <class T, class Int>
