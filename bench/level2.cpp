@@ -21,7 +21,8 @@ namespace {
   BENCHMARK(p##gemv_##trans)
 GEMV(d, double, N)->Arg(16)->Arg(4096);
 GEMV(d, double, T)->Arg(16)->Arg(4096);
-GEMV(z, ComplexDouble, N)->Arg(4096);
+GEMV(z, ComplexDouble, N)->Arg(16)->Arg(100)->Arg(4096);
+GEMV(z, ComplexDouble, T)->Arg(16)->Arg(100)->Arg(4096);
 
 // One triangle is read once.
 void dsymv(benchmark::State& state) {
@@ -32,7 +33,18 @@ void dsymv(benchmark::State& state) {
     qel_blas_avx2_xdsymv("L", &n, &alpha, a.data(), &n, x.data(), &one, &beta, y.data(), &one);
   });
 }
-BENCHMARK(dsymv)->Arg(16)->Arg(6000);
+BENCHMARK(dsymv)->Arg(16)->Arg(1000)->Arg(6000);
+
+// Arithmetic on a matrix in the caches; the vectors have an increment.
+void zhemv(benchmark::State& state) {
+  const int64_t n = state.range(0), inc = state.range(1);
+  const ComplexDouble alpha{1}, beta{1};
+  std::vector<ComplexDouble> a(n * n), x(n * inc), y(n * inc);
+  compute<ComplexDouble>(state, flops<ComplexDouble> * n * n, [&] {
+    qel_blas_avx2_zhemv("L", &n, &alpha, a.data(), &n, x.data(), &inc, &beta, y.data(), &inc);
+  });
+}
+BENCHMARK(zhemv)->ArgsProduct({{8, 100}, {1, 2}});
 
 // The least that a solution takes: each element follows from the one before.
 Probe chain_of_divisions() {

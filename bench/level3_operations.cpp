@@ -32,6 +32,7 @@ namespace {
 #define OPERATIONS(p, T)                                                                           \
   OPERATION(p##symm, p, T, 1,                                                                      \
             p##symm("L", "L", &n, &n, &one, unit.data(), &n, b.data(), &n, &one, c.data(), &n))    \
+  BENCHMARK(p##symm)->Arg(32);                                                                     \
   OPERATION(p##syrk, p, T, 0.5, p##syrk("L", "N", &n, &n, &one, b.data(), &n, &one, c.data(), &n)) \
   OPERATION(p##syr2k, p, T, 1,                                                                     \
             p##syr2k("L", "N", &n, &n, &one, unit.data(), &n, b.data(), &n, &one, c.data(), &n))   \

@@ -35,7 +35,7 @@ void symm(benchmark::State& state) {
   });
 }
 BENCHMARK(symm<double>)->Arg(5)->Arg(7);
-BENCHMARK(symm<ComplexDouble>)->Arg(9);
+BENCHMARK(symm<ComplexDouble>)->Arg(8)->Arg(9);
 
 // A triangle of some order with some lines: columns of B for one on the left, rows for one on the
 // right. It is the identity, so that doing it again and again stays in range.
@@ -64,7 +64,7 @@ void trsm(benchmark::State& state) {
 BENCHMARK(trsm<float>)->Args({24, 7})->Args({24, 100})->Args({1000, 1000});
 BENCHMARK(trsm<double>)->Args({12, 1})->Args({12, 100})->Args({88, 100})->Args({1000, 1000});
 BENCHMARK(trsm<ComplexFloat>)->Args({7, 24})->Args({12, 100})->Args({1000, 1000});
-BENCHMARK(trsm<ComplexDouble>)->Args({12, 100})->Args({1000, 1000});
+BENCHMARK(trsm<ComplexDouble>)->Args({7, 24})->Args({24, 7})->Args({12, 100})->Args({1000, 1000});
 
 }  // namespace
 }  // namespace qel::bench

@@ -45,30 +45,44 @@ template <class T, class Int, bool conjugated, Mirror mirror>
   }
 }
 
-// Each row in two passes: its sum in vectors, then the mirrors.
-template <class T, class Int, bool conjugated, SumPlan order>
-[[gnu::noinline, gnu::noclone]] void by_whole_rows(Int first, Int last, T alpha,
-                                                   const Csr<T, Int>& a, Mirror mirror, int base,
-                                                   const T* x, T* y) {
+// Rows that fill no round of vectors take one pass too, the others two: the sum, then the mirrors.
+template <class T, class Int, bool conjugated, Mirror mirror, SumPlan order>
+[[gnu::noinline, gnu::noclone, gnu::flatten]] void by_whole_rows(Int first, Int last, T alpha,
+                                                                 const Csr<T, Int>& a, int base,
+                                                                 const T* x, T* y) {
   // Here alpha * x leads the mirrored terms of a unit diagonal, and x itself in an empty row.
   constexpr bool single_wide = std::same_as<T, ComplexFloat> && sizeof(Int) == 8;
-  const bool unit = mirror.diagonal == Diagonal::unit;
+  constexpr bool unit = mirror.diagonal == Diagonal::unit;
+  constexpr int round = order.stages[order.stages[1].step > 0].step;
   for (int64_t r = int64_t{first} - 1; r < last; ++r) {
     const Row<T, Int> row = a[r];
     const Int own = r + base;
-    const Side<Int> counted(mirror.upper, own, mirror.diagonal == Diagonal::stored);
-    y[own] = add_scaled(y[own], row_sum<order, conjugated>(row, x, counted), alpha);
-    T factor = scaled(x[own], alpha);
-    if (unit) y[own] += single_wide && row.count <= 0 ? mul(x[own], alpha) : factor;
-    if (mirror.negated) factor = -factor;
     const Side<Int> triangle(mirror.upper, own, false);
-    for_entries(row, 0, row.count, [&](int64_t i) {
-      if (!triangle(row.column[i])) return;
+    const T scaled_x = scaled(x[own], alpha), factor = mirror.negated ? -scaled_x : scaled_x;
+    const auto add_mirrored = [&](int64_t i) {
       const T value = mirror.conjugated ? conj(row.value[i]) : row.value[i];
       T& target = y[row.column[i]];
       target = single_wide && unit ? add_product<true>(target, factor, value)
                                    : add_product<true>(target, value, factor);
-    });
+    };
+    T sum{};
+    if (row.count < round) {
+      for_entries(row, 0, row.count, [&](int64_t i) {
+        const Int column = row.column[i];
+        const bool mirrored = triangle(column);
+        if (mirrored || (mirror.diagonal == Diagonal::stored && column == own))
+          sum = add_product<false>(sum, x[column], conjugated ? conj(row.value[i]) : row.value[i]);
+        if (mirrored) add_mirrored(i);
+      });
+    } else {
+      const Side<Int> counted(mirror.upper, own, mirror.diagonal == Diagonal::stored);
+      sum = row_sum<order, conjugated>(row, x, counted);
+      for_entries(row, 0, row.count, [&](int64_t i) {
+        if (triangle(row.column[i])) add_mirrored(i);
+      });
+    }
+    y[own] = add_scaled(y[own], sum, alpha);
+    if (unit) y[own] += single_wide && row.count <= 0 ? mul(x[own], alpha) : scaled_x;
   }
 }
 
@@ -92,8 +106,8 @@ inline void multiply(Int first, Int last, Int, Int k, T alpha, const Csr<T, Int>
   if constexpr (whole_rows) {
     constexpr bool pairs = std::same_as<T, double> && sizeof(Int) == 4 && v.base == 1;
     constexpr SumPlan order = pairs ? plan({4, 2, 8, fused}) : whole_row_sum<T, Int>();
-    by_whole_rows<T, Int, conjugated, order>(first, last, alpha, a, mirror, v.base, x - origin,
-                                             y - origin);
+    by_whole_rows<T, Int, conjugated, mirror, order>(first, last, alpha, a, v.base, x - origin,
+                                                     y - origin);
   } else {
     by_running_sums<T, Int, conjugated, mirror>(first, last, alpha, a, v.base, x - origin,
                                                 y - origin);

@@ -11,6 +11,17 @@
 
 namespace qel {
 
+// The lanes of a register that V has, or its first element.
+template <class V, class T, int N>
+inline V first_lanes_of(Vec<T, N> x) {
+  if constexpr (lanes<V> == 1)
+    return x[0];
+  else if constexpr (lanes<V> == N)
+    return x;
+  else
+    return half_of<0>(x);
+}
+
 // Calls body<C>(j) for groups of C columns of T. Several at once keep enough of the memory system
 // busy; more than four complex ones do not fit the registers.
 template <class T, class Body>
@@ -23,16 +34,16 @@ inline void in_groups(int64_t n, const Body& body) {
   if (n > j) body.template operator()<1>(j);
 }
 
-// y += A * t for C columns, added to every y_i in ascending order.
+// y += A * t for C columns, added to every y_i in ascending order; each t fills a register.
+// `overwrite`: y counts as zero.
 template <int C, class T>
-inline void add_columns(int64_t m, const T* a, int64_t lda, const T (&t)[C], T* y) {
-  T factor[C];  // a copy that y cannot overlap stays in registers
-  std::copy(t, t + C, factor);
+inline void add_columns(int64_t m, const T* a, int64_t lda, const Vec<T> (&t)[C], T* y,
+                        bool overwrite) {
   in_rows(y, 0, m, [&]<class V>(int64_t i) {
-    V sum = load<V>(y + i);
+    V sum = overwrite ? V{} : load<V>(y + i);
 #pragma GCC unroll 8
     for (int c = 0; c < C; ++c)
-      sum = add_product<true>(sum, load<V>(a + i + c * lda), splat<V>(factor[c]));
+      sum = add_product<true>(sum, load_factor<V>(a + i + c * lda), first_lanes_of<V>(t[c]));
     store(y + i, sum);
   });
 }
@@ -94,7 +105,7 @@ inline void both_products(const T* a, int64_t lda, X x, Y y, V* sum, Update upda
 #pragma GCC unroll 4
   for (int c = 0; c < C; ++c) {
     column[c] = detail::load_rows<V>(a + c * lda, rows);
-    __builtin_prefetch(a + (ahead + c) * lda, 0, 2);
+    if constexpr (ahead > 0) __builtin_prefetch(a + (ahead + c) * lda, 0, 2);
   }
   const V element = detail::load_rows<V>(x, rows);
   detail::store_rows(y, update(detail::load_rows<V>(y, rows), column), rows);
@@ -143,9 +154,9 @@ inline T sum_pairs(Vec<T, N> a) {
   else
     return ((a[0] + a[1]) + (a[2] + a[3])) + ((a[4] + a[5]) + (a[6] + a[7]));
 }
-// The same for four at once.
+// The same for four at once. A call would move them all through memory.
 template <std::floating_point T, int N>
-inline Vec<T, 4> sum_pairs(const Vec<T, N> (&a)[4]) {
+[[gnu::always_inline]] inline Vec<T, 4> sum_pairs(const Vec<T, N> (&a)[4]) {
   Vec<T, 4> sum[N / 4], x[4];
 #pragma GCC unroll 2
   for (int part = 0; part < N / 4; ++part) {

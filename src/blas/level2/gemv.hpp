@@ -11,9 +11,11 @@
 namespace qel {
 
 // y := y * beta. Zero clears without reading, one leaves alone. Which factor leads shows in complex
-// results only.
+// results only. (Inline, as complex numbers that a call passes in two registers are put together
+// again through memory, which takes as long as a small product.)
 template <class T>
-void apply_beta(int64_t n, T beta, T* y, int64_t incy, bool beta_leads = false) {
+[[gnu::always_inline]] inline void apply_beta(int64_t n, T beta, T* y, int64_t incy,
+                                              bool beta_leads = false) {
   if (is_one(beta)) return;
   const bool clear = is_zero(beta);
   map(
@@ -32,15 +34,18 @@ namespace detail {
 template <class T>
 inline constexpr int64_t row_block = Complex<T> ? 1000 : 512;
 
-// y += A * (alpha * x), y contiguous.
+// y += A * (alpha * x), y contiguous. `overwrite`: y counts as zero.
 template <class T>
 void add_plain(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx,
-               T* y) {
-  in_groups<T>(n, [&]<int C>(int64_t j) {
-    T t[C];
-    for (int c = 0; c < C; ++c) t[c] = mul(x[(j + c) * incx], alpha);
-    add_columns(m, a + j * lda, lda, t, y);
-  });
+               T* y, bool overwrite) {
+  using V = Vec<T>;
+  in_groups<T>(
+      n, [=]<int C>(int64_t j) __attribute__((always_inline)) {
+        V t[C];
+#pragma GCC unroll 8
+        for (int c = 0; c < C; ++c) t[c] = mul(splat<V>(x[(j + c) * incx]), splat<V>(alpha));
+        add_columns(m, a + j * lda, lda, t, y, overwrite && j == 0);
+      });
 }
 
 // How complex columns are summed: in groups, and the last one of an odd number.
@@ -60,8 +65,8 @@ struct ColumnOrder<ComplexDouble> {
 template <SumPlan order, bool conjugated, int C, class T>
 void sum_by_plan(int64_t m, const T* a, int64_t lda, const T* x, T (&sums)[C]) {
   lane_sums<order>(m, sums, [&]<class V>(int64_t i, int c) {
-    const V element = load<V>(a + i + c * lda);
-    return Factors<V>{load<V>(x + i), conjugated ? conj(element) : element};
+    const V element = load_factor<V>(a + i + c * lda);
+    return Factors<V>{load_factor<V>(x + i), conjugated ? conj(element) : element};
   });
 }
 
@@ -90,11 +95,12 @@ void add_transposed(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, cons
 }  // namespace detail
 
 template <class T>
-void gemv(Op op, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx,
-          T beta, T* y, int64_t incy) {
+[[gnu::always_inline]] inline void gemv(Op op, int64_t m, int64_t n, T alpha, const T* a,
+                                        int64_t lda, const T* x, int64_t incx, T beta, T* y,
+                                        int64_t incy) {
   if (m <= 0 || n <= 0 || (is_zero(alpha) && is_one(beta))) return;
-  const bool plain = op == Op::none;
-  apply_beta(plain ? m : n, beta, y, incy);
+  const bool plain = op == Op::none, overwrite = plain && incy == 1 && is_zero(beta);
+  if (!overwrite || is_zero(alpha)) apply_beta(plain ? m : n, beta, y, incy);
   if (is_zero(alpha)) return;
   x = start(x, plain ? n : m, incx);
   y = start(y, plain ? m : n, incy);
@@ -107,7 +113,7 @@ void gemv(Op op, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T
     if (plain) {
       T* part = y + i * incy;
       if (incy != 1) gather(rows, part, incy, staged), part = staged;
-      detail::add_plain(rows, n, alpha, a, lda, x, incx, part);
+      detail::add_plain(rows, n, alpha, a, lda, x, incx, part, overwrite);
       if (incy != 1) scatter(rows, staged, y + i * incy, incy);
     } else {
       const T* part = x + i * incx;

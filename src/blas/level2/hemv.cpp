@@ -1,6 +1,63 @@
-#include "blas/level2/hemv.hpp"
+// y := alpha * A * x + beta * y for a Hermitian matrix of which one triangle is stored.
 
+#include "blas/level2/gemv.hpp"
+#include "blas/level2/symmetric_block.hpp"
 #include "kernel_api/level2.hpp"
+
+namespace qel {
+namespace {
+
+template <Complex T>
+constexpr SymmetricOrder hermitian(Uplo uplo, int columns, bool adjacent) {
+  constexpr int width = Vec<T>::lanes;
+  const bool alone = columns == 1, upper = uplo == Uplo::upper;
+  SymmetricOrder order{.uplo = uplo,
+                       .columns = columns,
+                       .leads = vector_leads,
+                       .rows = alone      ? "+0"
+                               : adjacent ? "+0123"
+                                          : "+3210",
+                       .alpha_leads_sum = true};
+  if (adjacent) order.sums = plan({1, width, alone ? 2 * width : width});
+  if (alone) {
+    if (!upper) order.before = {"+D"};
+    order.after = {upper ? "+DC" : "+C"};
+  } else if (upper) {
+    order.seeds = {"", "a", "ab", "abc"};
+    order.after = {adjacent ? "+123DC" : "+D123C", "+D23C", "+D3C", "+DC"};
+  } else {
+    order.seeds = {"bcd", "cd", "d", ""};
+    order.before = {"+D", "+0D", "+01D", "+012D"};
+    order.after = {"+C", "+C", "+C", "+C"};
+  }
+  return order;
+}
+
+template <Complex T>
+void hemv(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx, T beta,
+          T* y, int64_t incy) {
+  if (is_zero(alpha) && is_one(beta)) return;
+  apply_beta(n, beta, y, incy);
+  if (is_zero(alpha)) return;
+  with_vectors(n, x, incx, n, y, incy, [&](auto x, auto y) {
+    const auto add = [&]<Uplo uplo>() {
+      constexpr bool adjacent = std::is_pointer_v<decltype(y)>;
+      const FullTriangle<const T> triangle{a, n, lda, uplo};
+      int64_t j = 0;
+      for (; n - j >= 4; j += 4)
+        add_symmetric_block<hermitian<T>(uplo, 4, adjacent)>(triangle, j, alpha, x, y);
+      for (; j < n; ++j)
+        add_symmetric_block<hermitian<T>(uplo, 1, adjacent)>(triangle, j, alpha, x, y);
+    };
+    if (uplo == Uplo::upper)
+      add.template operator()<Uplo::upper>();
+    else
+      add.template operator()<Uplo::lower>();
+  });
+}
+
+}  // namespace
+}  // namespace qel
 
 #define HEMV(p, T)                                                                        \
   QEL_EXPORT void qel_blas_avx2_##p##hemv(                                                \

@@ -26,10 +26,19 @@ inline Vec<T, N> reversed(Vec<T, N> x) {
 }
 }  // namespace detail
 
+// Loads factors of products. Complex ones are needed in two forms, for each of which the compiler
+// would load them anew: unaligned loads then take longer than the arithmetic.
+template <class V, class T>
+inline V load_factor(const T* p) {
+  V x = load<V>(p);
+  if constexpr (lanes < V >> 1 && Complex<T>) asm("" : "+x"(x.v));
+  return x;
+}
+
 // The rows from i on that fit V.
 template <class V, class T>
 inline V rows(T* x, int64_t i) {
-  return load<V>(x + i);
+  return load_factor<V>(x + i);
 }
 template <class V, class T>
 inline V rows(Backward<T> x, int64_t i) {

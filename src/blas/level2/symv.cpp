@@ -16,7 +16,9 @@
     using namespace qel;                                                                          \
     const bool upper = decode_uplo(*uplo) == Uplo::upper;                                         \
     const int64_t begin = *first - 1, top = upper ? 0 : begin, rows = upper ? *last : *n - begin; \
-    symv_panel(decode_uplo(*uplo), rows, *last - begin, *alpha, a + top + begin * *lda, *lda,     \
-               x + top, y + top, *overwrite, *overwrite);                                         \
+    const auto add_panel =                                                                        \
+        rows > detail::symv_whole<T> ? symv_panel<true, T> : symv_panel<false, T>;                \
+    add_panel(decode_uplo(*uplo), rows, *last - begin, *alpha, a + top + begin * *lda, *lda,      \
+              x + top, y + top, *overwrite, *overwrite);                                          \
   }
 QEL_FOR_SD(SYMV)

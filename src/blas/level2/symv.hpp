@@ -26,11 +26,17 @@ inline void with_count(int64_t count, const Body& body) {
   }
 }
 
+// Up to this order the matrix stays in the caches: columns are summed whole, and nothing is fetched
+// ahead of its use.
+template <class T>
+inline constexpr int64_t symv_whole = std::same_as<T, double> ? 1199 : 2399;
+
 // y += alpha * A * t for m rows of C columns, or y := that; sum[c] += a(i, c) * x_i lane by lane. y
-// takes four columns at a time.
-template <int C, class T>
-inline void add_symmetric_rows(int64_t m, T alpha, const T* a, int64_t lda, const T (&t)[C],
-                               const T* x, T* y, bool overwrite, Vec<T> (&sum)[C]) {
+// takes four columns at a time. A function of its own has all registers for its loop.
+template <bool far, int C, class T>
+[[gnu::noinline]] void add_symmetric_rows(int64_t m, T alpha, const T* a, int64_t lda,
+                                          const T (&t)[C], const T* x, T* y, bool overwrite,
+                                          Vec<T> (&sum)[C]) {
   using V = Vec<T>;
   constexpr int width = std::min(C, 4);
   sum_in_lanes(m, sum, [=](int64_t i, auto& sum, int64_t count) {
@@ -42,7 +48,7 @@ inline void add_symmetric_rows(int64_t m, T alpha, const T* a, int64_t lda, cons
         for (int c = 1; c < width; ++c) row = fma(column[c], splat<V>(t[g + c]), row);
         return overwrite && g == 0 ? row * splat<V>(alpha) : fma(row, splat<V>(alpha), y);
       };
-      both_products<width, C>(a + i + g * lda, lda, x + i, y + i, sum + g, update, count);
+      both_products<width, far ? C : 0>(a + i + g * lda, lda, x + i, y + i, sum + g, update, count);
     }
   });
 }
@@ -56,8 +62,8 @@ void add_symmetric_block(int64_t m, int64_t n, T alpha, const T* a, int64_t lda,
     T t[C];
     std::copy_n(x_columns + j, C, t);
     Vec<T> sum[C] = {};
-    add_symmetric_rows(m, alpha, a + j * lda, lda, t, x_rows, y_rows, overwrite_rows && j == 0,
-                       sum);
+    add_symmetric_rows<true>(m, alpha, a + j * lda, lda, t, x_rows, y_rows,
+                             overwrite_rows && j == 0, sum);
     for (int c = 0; c < C; ++c) {
       T& to = y_columns[j + c];
       to = overwrite_columns ? alpha * sum_pairs(sum[c]) : fma(alpha, sum_pairs(sum[c]), to);
@@ -73,7 +79,7 @@ void add_symmetric_block(int64_t m, int64_t n, T alpha, const T* a, int64_t lda,
 // n columns with all their stored rows, m in the longest of them: an upper panel ends with the
 // diagonal, a lower one begins with it. x and y belong to the m rows. What is reached here first
 // may be overwritten: the rows outside the diagonal blocks, and those inside.
-template <std::floating_point T>
+template <bool far, std::floating_point T>
 void symv_panel(Uplo uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, T* y,
                 bool overwrite_rows, bool overwrite_own) {
   using V = Vec<T>;
@@ -89,15 +95,15 @@ void symv_panel(Uplo uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t ld
       const auto above = detail::first_lanes<T, V::lanes>(lane);
       return upper ? select(above, yes, no) : select(above, no, yes);
     };
-    const auto add_columns = [&]<int h, int C>() {
+    const auto add_columns = [&]<int h, int C>() __attribute__((always_inline)) {
       const T* const columns = a + (j + h) * lda;
       T t[C];
       V sum[C], column[C];
 #pragma GCC unroll 4
       for (int c = 0; c < C; ++c) t[c] = x[top + h + c], sum[c] = V{};
       const auto add_rows = [&] {
-        detail::add_symmetric_rows(end - begin, alpha, columns + begin, lda, t, x + begin,
-                                   y + begin, overwrite_rows && j + h == 0, sum);
+        detail::add_symmetric_rows<far>(end - begin, alpha, columns + begin, lda, t, x + begin,
+                                        y + begin, overwrite_rows && j + h == 0, sum);
       };
 
       if (upper) add_rows();
@@ -142,15 +148,17 @@ namespace detail {
 
 template <class T>
 inline constexpr int64_t symv_block = 4096 / sizeof(T);
-template <class T>
-inline constexpr int64_t symv_whole = std::same_as<T, double> ? 1199 : 2399;
 
 // Contiguous vectors. The sums of a column are added to y block by block, but the columns are
 // passed over in full, eight at a time, which is what memory is fastest at.
 template <class T>
 void multiply_symmetric(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, T* y,
                         bool overwrite) {
-  const int64_t block = n <= symv_whole<T> ? n : symv_block<T>;
+  const bool far = n > symv_whole<T>;
+  const int64_t block = far ? symv_block<T> : n;
+  const auto add_panel = [=](auto... panel) {
+    far ? symv_panel<true>(panel...) : symv_panel<false>(panel...);
+  };
   const bool upper = uplo == Uplo::upper;
   for (int64_t j = 0; j < n; j += 8) {
     const int64_t width = std::min<int64_t>(8, n - j);
@@ -163,10 +171,10 @@ void multiply_symmetric(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, 
     };
     if (upper) {
       add_beside(0, top);
-      symv_panel(uplo, j - top + width, width, alpha, a + top + j * lda, lda, x + top, y + top,
-                 false, overwrite && top == 0);
+      add_panel(uplo, j - top + width, width, alpha, a + top + j * lda, lda, x + top, y + top,
+                false, overwrite && top == 0);
     } else {
-      symv_panel(uplo, bottom - j, width, alpha, a + j + j * lda, lda, x + j, y + j, first, first);
+      add_panel(uplo, bottom - j, width, alpha, a + j + j * lda, lda, x + j, y + j, first, first);
       add_beside(bottom, n);
     }
   }

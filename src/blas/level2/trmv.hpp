@@ -80,7 +80,7 @@ void multiply_group(TriangleKind kind, int64_t n, int64_t first, const T* a, int
     });
   } else {
     in_rows(x, begin, begin + rows, [&]<class V>(int64_t i) {
-      const auto element = [&](int k) { return load<V>(group.column[k] + i); };
+      const auto element = [&](int k) { return load_factor<V>(group.column[k] + i); };
       const auto factor = [&](int k) { return splat<V>(old[k]); };
       V sum = load<V>(x + i);
       if constexpr (!Complex<T> && C == 4) {

@@ -53,7 +53,7 @@ void solve_columns(bool upper, bool unit_diagonal, int64_t n, int64_t first, con
       V s = load<V>(x + i);
 #pragma GCC unroll 4
       for (int k = 0; k < C; ++k)
-        s = less_product(s, load<V>(group.column[k] + i), splat<V>(solved[k]), x_leads);
+        s = less_product(s, load_factor<V>(group.column[k] + i), splat<V>(solved[k]), x_leads);
       store(x + i, s);
     });
   };

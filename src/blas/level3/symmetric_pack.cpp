@@ -33,18 +33,17 @@ void pack_symmetric(const GemmMatDesc* source, GemmMatDesc* panel, const T* fact
     pack_side(0, begin, !lower);
     pack_side(end, depth, lower);
 
+    // Whole mirrored rows come first, then the straight ones of the triangle over their part.
     T crossing[width * width];
-    for (int64_t step = begin; step < end; ++step)
-      for (int i = 0; i < width; ++i) {
-        const int64_t beyond = step + offset - (x + i);  // the diagonal
-        const bool is_straight = (beyond > 0) == lower;
-        T element = is_straight ? *straight(step, x + i) : *mirrored(step, x + i);
-        if constexpr (hermitian) {
-          if (is_straight == is_a) element = conj(element);
-          if (beyond == 0) element.im = 0;
-        }
-        crossing[(step - begin) * width + i] = element;
-      }
+    for (int64_t step = begin; step < end; ++step) {
+      T* const row = crossing + (step - begin) * width;
+      const int diagonal = int(step + offset - x);
+      const T *const across = mirrored(step, x), *const along = straight(step, x);
+      for (int i = 0; i < width; ++i) row[i] = hermitian && !is_a ? conj(across[i]) : across[i];
+      for (int i = lower ? 0 : diagonal + 1; i < (lower ? diagonal : width); ++i)
+        row[i] = hermitian && is_a ? conj(along[i * ld]) : along[i * ld];
+      if constexpr (hermitian) row[diagonal].im = 0;
+    }
     if (begin < end)
       pack<T, full>(end - begin, width, crossing, width, *factor, out + begin * width, false,
                     false);

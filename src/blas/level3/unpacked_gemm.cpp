@@ -1,4 +1,5 @@
 #include "base/export.hpp"
+#include "blas/level3/columns.hpp"
 #include "blas/level3/product_column.hpp"
 #include "blas/level3/scale.hpp"
 #include "blas/level3/unpacked.hpp"
@@ -202,12 +203,49 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
 
 // ---- complex products ----
 
+// Fewer rows than lanes: neighbouring columns of B and C take their place, and an element takes the
+// same steps as alone.
+constexpr int64_t most_in_lanes = 256;
+template <Complex T>
+void multiply_few_rows(Op opa, int m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
+                       const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  using V = Vec<T>;
+  const bool plain = !is_transposed(opa);
+  V x[most_in_lanes], rows[V::lanes];
+  for (int64_t j = 0; j < n; j += V::lanes) {
+    const int columns = std::min<int64_t>(V::lanes, n - j);
+    load_columns(int(k), b + j * ldb, ldb, columns, x);
+    if (plain)
+      for (int64_t l = 0; l < k; ++l) x[l] = scaled(x[l], splat<V>(alpha));
+    if (plain || !is_zero(beta)) load_columns(m, c + j * ldc, ldc, columns, rows);
+    for (int i = 0; i < m; ++i) {
+      const Line<T> row = plain ? Line<T>{a + i, lda} : Line<T>{a + i * lda, 1, is_conjugated(opa)};
+      const auto term = [&](int64_t l) { return Factors<V>{x[l], splat<V>(row[l])}; };
+      if (plain) {
+        for (int64_t l = 0; l < k; ++l) {
+          const auto [by, element] = term(l);
+          rows[i] = led_rows<T>(1) ? add_product<true>(rows[i], by, element)
+                                   : add_product<true>(rows[i], element, by);
+        }
+      } else {
+        constexpr int step = row_sums<T>(false).lone.stages[0].step;
+        const V sum = sum_across<4, V>(k / step * step, k, term);
+        const V product = scaled(sum, splat<V>(alpha));
+        rows[i] = is_zero(beta) ? product : scaled(rows[i], splat<V>(beta)) + product;
+      }
+    }
+    store_columns(m, c + j * ldc, ldc, columns, rows);
+  }
+}
+
 template <Complex T>
 void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
               const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   const bool updates =
       !is_transposed(opa) || (opa == Op::transpose && opb == Op::conjugate_transpose);
   if (updates && !is_one(beta)) scale(m, n, beta, c, ldc);
+  if (m < Vec<T>::lanes && n > 1 && k <= most_in_lanes && !is_transposed(opb))
+    return multiply_few_rows(opa, int(m), n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   for (int64_t j = 0; j < n; ++j) {
     const ProductColumn<T> column{
         0, m, k, alpha, opa, opb, a, lda, column_of(opb, b, ldb, j), c + j * ldc};

@@ -78,16 +78,19 @@ struct SymmetricProduct {
   // A stored element serves its own row and, mirrored, the row that is finished with it. Small
   // orders run on several columns at once; row i of B and C is x[i] and y[i].
   static constexpr int small_order = 10;
-  void left_small() const {
+  [[gnu::flatten]] void left_small() const {
     using V = Vec<T>;
     constexpr int lanes = V::lanes, round = sum_order<T>.stages[Complex<T> ? 0 : 1].step;
     // These orders add one term after the other, and nothing where there is no term.
     const bool single = Complex<T> && m >= 3 && m <= 5;
-    V x[small_order], y[small_order] = {};
+    V x[small_order], y[small_order];
     for (int64_t j = 0; j < n; j += lanes) {
       const int columns = std::min<int64_t>(lanes, n - j);
       load_columns(m, b + j * ldb, ldb, columns, x);
-      if (!is_zero(beta)) load_columns(m, c + j * ldc, ldc, columns, y);
+      if (is_zero(beta))
+        std::fill_n(y, m, V{});
+      else
+        load_columns(m, c + j * ldc, ldc, columns, y);
       for (int done = 0; done < m; ++done) {
         const int i = uplo == Uplo::upper ? done : m - 1 - done;
         const Rows known = beside_diagonal(uplo, i, m);
