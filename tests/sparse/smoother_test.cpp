@@ -3,13 +3,12 @@
 
 #include <algorithm>
 
-#include "core_api/sparse.hpp"
-#include "kernel_api/sparse_handles.hpp"
 #include "kernel_api/sparse_smoothers.hpp"
 #include "sparse/handle.hpp"
 #include "tests/sparse/blocks.hpp"
 #include "tests/sparse/joined.hpp"
 #include "tests/sparse/products.hpp"
+#include "tests/sparse/routines.hpp"
 #include "tests/support/memory.hpp"
 
 namespace qel::test {
@@ -640,25 +639,7 @@ TYPED_TEST(Smoother, lu_steps_on_blocks) {
 
 // ---- through the core library ----
 
-template <class T, class Int>
-struct Routines;
-#define ROUTINES(w, Int, p, T)                                                  \
-  template <>                                                                   \
-  struct Routines<T, Int> {                                                     \
-    static constexpr auto create_csr = qel_sparse_##p##_create_csr_##w##_avx2;  \
-    static constexpr auto create_bsr = qel_sparse_##p##_create_bsr_##w##_avx2;  \
-    static constexpr auto symgs_hint = qel_sparse_set_symgs_hint_##w##_avx2;    \
-    static constexpr auto lu_hint = qel_sparse_set_lu_smoother_hint_##w##_avx2; \
-    static constexpr auto optimize = qel_sparse_optimize_##w##_avx2;            \
-    static constexpr auto destroy = qel_sparse_destroy_##w##_avx2;              \
-    static constexpr auto symgs = qel_sparse_##p##_symgs_##w;                   \
-    static constexpr auto symgs_mv = qel_sparse_##p##_symgs_mv_##w;             \
-    static constexpr auto lu_smoother = qel_sparse_##p##_lu_smoother_##w;       \
-    static constexpr auto sorv = qel_sparse_##p##_sorv_##w;                     \
-  };
-QEL_SPARSE_SDCZ(ROUTINES)
-
-// The neighbours of points in a plane, with room between the rows.
+// The neighbours of points in a plane.
 template <class Entry>
 std::vector<Entry> plane(int64_t side) {
   using T = decltype(Entry::value);
