@@ -100,17 +100,20 @@ void gemv_s8u8s32(benchmark::State& state) {
 }
 BENCHMARK(gemv_s8u8s32);
 
-void hgemv(benchmark::State& state) {
-  const int64_t n = 8000, m = in_memory / n / 2, step = 1;
-  const uint16_t factor = 0x3c00;
-  const std::vector<uint16_t> a(m * n, factor), x(std::max(m, n), factor);
-  std::vector<uint16_t> y(x);
-  read(state, 2 * m * n, [&] {
-    qel_blas_avx2_xhgemv(state.range(0) ? "T" : "N", &m, &n, &factor, a.data(), &m, x.data(), &step,
-                         &factor, y.data(), &step);
-  });
-}
-BENCHMARK(hgemv)->Arg(0)->Arg(1);  // transposed
+#define NARROW_GEMV(name, T, bits, one)                                                          \
+  void name(benchmark::State& state) {                                                           \
+    const int64_t n = 8000, m = in_memory / n / 2, step = 1;                                     \
+    const T factor = one;                                                                        \
+    const std::vector<uint16_t> a(m*n, bits), x(std::max(m, n), bits);                           \
+    std::vector<T> y(x.size());                                                                  \
+    read(state, 2 * m * n, [&] {                                                                 \
+      qel_blas_avx2_x##name(state.range(0) ? "T" : "N", &m, &n, &factor, a.data(), &m, x.data(), \
+                            &step, &factor, y.data(), &step);                                    \
+    });                                                                                          \
+  }                                                                                              \
+  BENCHMARK(name)->Arg(0)->Arg(1);  // transposed
+NARROW_GEMV(hgemv, uint16_t, 0x3c00, 0x3c00)
+NARROW_GEMV(gemv_bf16bf16f32, float, 0x3f80, 1)
 
 }  // namespace
 }  // namespace qel::bench

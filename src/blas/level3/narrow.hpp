@@ -22,8 +22,12 @@ struct Half {  // binary16
 struct Bfloat16 {  // the upper half of binary32
   using Bits = uint16_t;
   static Vec<float> widen(const Bits* p) {
-    const __m256i bits = _mm256_cvtepu16_epi32(_mm_loadu_si128((const __m128i*)p));
-    return {(Vec<float>::Native)_mm256_slli_epi32(bits, 16)};
+    // One shuffle: -1 clears a byte.
+    const __m256i upper =
+        _mm256_setr_epi8(-1, -1, 0, 1, -1, -1, 2, 3, -1, -1, 4, 5, -1, -1, 6, 7,  //
+                         -1, -1, 8, 9, -1, -1, 10, 11, -1, -1, 12, 13, -1, -1, 14, 15);
+    const __m256i both = _mm256_broadcastsi128_si256(_mm_loadu_si128((const __m128i*)p));
+    return {(Vec<float>::Native)_mm256_shuffle_epi8(both, upper)};
   }
 };
 

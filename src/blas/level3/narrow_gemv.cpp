@@ -7,7 +7,6 @@
 #include "base/storage.hpp"
 #include "blas/level3/narrow.hpp"
 #include "kernel_api/narrow_gemm.hpp"
-#include "simd/transpose.hpp"
 
 namespace qel {
 namespace {
@@ -22,6 +21,21 @@ V add_up(V (&sums)[count]) {
 #pragma GCC unroll 4
     for (int i = 0; i < half; ++i) sums[i] += sums[i + half];
   return sums[0];
+}
+
+// Lane i takes the sum over the lanes of a[i], the upper half onto the lower one until one is left.
+// Adding between the rounds of a transposition leaves a third of its shuffles.
+V add_lanes(const V (&a)[8]) {
+  __m256 x[4], y[2];
+#pragma GCC unroll 4
+  for (int i = 0; i < 4; ++i)
+    x[i] = _mm256_blend_ps(a[i].v, a[i + 4].v, 0xf0) +
+           _mm256_permute2f128_ps(a[i].v, a[i + 4].v, 0x21);
+#pragma GCC unroll 2
+  for (int i = 0; i < 2; ++i)
+    y[i] = _mm256_blend_ps(x[i], x[i + 2], 0xcc) + _mm256_shuffle_ps(x[i], x[i + 2], 0x4e);
+  const __m256 others = _mm256_permute_ps(_mm256_blend_ps(y[1], y[0], 0xaa), 0xb1);
+  return {(V::Native)(_mm256_blend_ps(y[0], y[1], 0xaa) + others)};
 }
 
 struct Halves {
@@ -131,19 +145,16 @@ struct NarrowProduct {
         for (int c = 0; c < 8; ++c) {  // those that are missing repeat the last one
           const uint16_t* const column = a + p + (j + std::min<int64_t>(c, count - 1)) * lda;
           products[c] = Order::term(Format::widen(column), factors, alpha);
+          __builtin_prefetch(column + 512);  // across the next page's boundary
         }
         if constexpr (Order::sums_go_on) {
 #pragma GCC unroll 8
           for (int c = 0; c < 8; ++c) sums[c] += products[c];
         } else {
-          transpose(products);
-          total += add_up(products);
+          total += add_lanes(products);
         }
       }
-      if constexpr (Order::sums_go_on) {
-        transpose(sums);
-        total = add_up(sums);
-      }
+      if constexpr (Order::sums_go_on) total = add_lanes(sums);
       finish(j, total, whole,
              [&](int64_t p) { return widen_strided<Format>(a + p + j * lda, lda, count); });
     }
