@@ -225,7 +225,7 @@ constexpr int64_t most_rows = 40000 / sizeof(T);
 constexpr int64_t few_columns = 24;  // for products of little depth
 
 int64_t depth_of_block(int64_t k, int64_t half, int64_t most = 192) {
-  return k <= 256 ? std::max<int64_t>(k, 128) : k < 2 * most ? half : most;
+  return k <= 256 ? std::max(k, least_depth) : k < 2 * most ? half : most;
 }
 
 // As many rows or columns as there are, but not more than `most`, in whole tiles.

@@ -65,10 +65,7 @@ template <class T>
 void gemm(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
           const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   if (m < 1 || n < 1) return;
-  if (k < 1 || is_zero(alpha)) {
-    if (!is_one(beta)) scale(m, n, beta, c, ldc);
-    return;
-  }
+  if (has_no_terms(m, n, k, alpha, beta, c, ldc)) return;
   switch (pick_road(opa, opb, m, n, k, beta)) {
     case Road::small_k:
       if constexpr (Complex<T>)

@@ -130,10 +130,7 @@ void multiply_directly(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha,
 template <Complex T, class R = Real<T>>
 void gemm_mixed(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const R* a, int64_t lda,
                 const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
-  if (k < 1 || is_zero(alpha)) {
-    if (!is_one(beta)) scale(m, n, beta, c, ldc);
-    return;
-  }
+  if (has_no_terms(m, n, k, alpha, beta, c, ldc)) return;
   constexpr int64_t most_rows = 1000, most_cols = 192, most_depth = 192;
   const bool small = m < 4 || n < 4 || k < 4;
   const core::Work<R> work(small ? 0 : 2 * most_cols * (most_depth + most_rows), 128);

@@ -177,10 +177,7 @@ template <std::floating_point T>
 void gemm_no_copy(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
                   const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   if (m < 1 || n < 1) return;
-  if (k < 1 || is_zero(alpha)) {
-    if (!is_one(beta)) scale(m, n, beta, c, ldc);
-    return;
-  }
+  if (has_no_terms(m, n, k, alpha, beta, c, ldc)) return;
   const bool ta = is_transposed(opa), tb = is_transposed(opb);
   if (std::same_as<T, float> && ta && !tb && m <= 3 && n <= 15 && m * n <= 31)
     return gemm_unpacked(opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);

@@ -16,7 +16,7 @@ template <class T>
 struct PackedFactors {
   static constexpr int64_t most = 8192 / sizeof(T);
   static bool hold(int64_t m, int64_t n, int64_t k) {
-    return k > 0 && std::max({m, n, k}) <= 128 && std::max(m, n) * k <= most;
+    return k > 0 && std::max({m, n, k}) <= least_depth && std::max(m, n) * k <= most;
   }
   alignas(64) T a[most], b[most];
 

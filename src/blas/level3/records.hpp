@@ -17,6 +17,9 @@ template <class T>
 inline constexpr int tile_rows = 96 / sizeof(T);
 template <class T>
 inline constexpr int tile_columns = Complex<T> ? 2 : 4;
+// Products up to this depth are never cut along it: small ones can do without the records of a
+// call.
+inline constexpr int64_t least_depth = 128;
 // Of B that are packed at a time.
 template <class T>
 inline constexpr int64_t most_columns = 1536 / sizeof(T);

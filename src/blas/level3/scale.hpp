@@ -25,7 +25,15 @@ void scale(int64_t m, int64_t n, T beta, T* c, int64_t ldc) {
   }
 }
 
-// The same for one triangle of C with its diagonal, where element (r, j) lies on the diagonal when
+// Whether a product of depth k has no terms. C is then beta * C.
+template <class T>
+inline bool has_no_terms(int64_t m, int64_t n, int64_t k, T alpha, T beta, T* c, int64_t ldc) {
+  if (k > 0 && !is_zero(alpha)) return false;
+  if (!is_one(beta)) scale(m, n, beta, c, ldc);
+  return true;
+}
+
+// scale() for one triangle of C with its diagonal, where element (r, j) lies on the diagonal when
 // j - r = d. A Hermitian C has a real beta and a real diagonal.
 template <class T>
 void scale_triangle(bool upper, bool hermitian, int64_t m, int64_t n, int64_t d, T beta, T* c,

@@ -30,7 +30,7 @@ inline constexpr int group_size = Complex<T> ? 2 : 4;
 
 // Copies a lower triangle in the order in which solve_panel reads it.
 template <class T>
-void pack_triangle(int64_t order, View<const T> a, bool conjugated, DiagonalStep step, T* packed) {
+void pack_leaf(int64_t order, View<const T> a, bool conjugated, DiagonalStep step, T* packed) {
   const auto pack_group = [&]<int count>(int64_t begin) {
     for (int64_t j = 0; j < begin; ++j)
       for (int i = 0; i < count; ++i) {

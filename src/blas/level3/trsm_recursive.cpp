@@ -97,7 +97,7 @@ struct Solver {
     const bool fits = whole > 0 && !(Complex<T> && step == DiagonalStep::divide);
     const int64_t in_panels = fits ? lines / width * width : 0;
     if (in_panels > 0) {
-      pack_triangle(whole, a, is_conjugated(op), step, packed);
+      pack_leaf(whole, a, is_conjugated(op), step, packed);
       int64_t line = 0;
       for (; line + panel_vectors * width <= in_panels; line += panel_vectors * width)
         solve_lines<panel_vectors>(whole, step, b.from(0, line));
