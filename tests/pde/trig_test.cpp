@@ -66,23 +66,24 @@ double error(const Sums& s, bool forward, int64_t n, double scale, Before before
 // Types 0 and 1 add up the errors of many waves.
 double limit(int64_t type, int64_t n) { return type < 2 ? 2 + std::sqrt(n) : 4; }
 
-constexpr int64_t lengths[] = {2, 3, 4, 5, 16, 17, 255, 1024};
+constexpr int64_t lengths[] = {2, 3, 4, 5, 16, 17, 200, 255, 1024};
 
-// The exports of one precision.
+// The exports of one precision. Each has two names.
 template <class T>
 struct Calls;
-#define CALLS(p, T)                                                                \
-  template <>                                                                      \
-  struct Calls<T> {                                                                \
-    static constexpr auto init = qel_pdett_avx2_##p##_init_trig_transform;         \
-    static constexpr auto commit = qel_pdett_avx2_##p##_commit_trig_transform;     \
-    static constexpr auto forward = qel_pdett_avx2_##p##_forward_trig_transform;   \
-    static constexpr auto backward = qel_pdett_avx2_##p##_backward_trig_transform; \
+#define CALLS(p, T)                                                               \
+  template <>                                                                     \
+  struct Calls<T> {                                                               \
+    static constexpr auto init = qel_pdett_avx2##p##_init_trig_transform;         \
+    static constexpr auto commit = qel_pdett_avx2##p##_commit_trig_transform;     \
+    static constexpr auto forward = qel_pdett_avx2##p##_forward_trig_transform;   \
+    static constexpr auto backward = qel_pdett_avx2##p##_backward_trig_transform; \
   };
-QEL_FOR_SD(CALLS)
+CALLS(__s, float)
+CALLS(_d, double)
 
-template <class T>
-class Transforms : public testing::Test {};
+    template <class T>
+    class Transforms : public testing::Test {};
 TYPED_TEST_SUITE(Transforms, test::RealPrecisions);
 
 TYPED_TEST(Transforms, OfOneLineAreTheirSums) {
@@ -111,7 +112,7 @@ TYPED_TEST(Transforms, OfOneLineAreTheirSums) {
                       [&](int64_t k) { return f[k]; }),
                   limit(type, n));
       }
-      qel_pdett_avx2_free_trig_transform(&handle, &params, &status);
+      qel_pdett_avx2__free_trig_transform(&handle, &params, &status);
       EXPECT_EQ(status, 0);
     }
 }
