@@ -13,15 +13,6 @@
 
 namespace qel::pde {
 
-enum Result : int64_t {
-  done = 0,
-  warned = 1,
-  no_table = -2,
-  wrong = -100,
-  no_transform = -1000,
-  out_of_order = -10000,
-  running = -99999
-};
 enum Side : int64_t { dirichlet, neumann, periodic };
 
 // Numbers of messages.
@@ -153,7 +144,7 @@ struct Problem {
   void report(int64_t code) const {
     report_problem(code, reinterpret_cast<const int64_t*>(&params), reals);
   }
-  bool fail(int64_t code, Result result = wrong) {
+  bool fail(int64_t code, Status result = wrong) {
     report(code);
     end(result);
     return false;
@@ -257,7 +248,7 @@ void Problem<T>::commit(T* f, const Boundary<T>& boundary, const Handles& handle
   if (folds && !sets_up && !check_sides(false)) return;
   if (shape.own_steps) take_reciprocals(x_steps);
   if (folds) fold(f, boundary);
-  end(sets_up && q < 0 ? warned : done);
+  end(sets_up && q < 0 ? warned : ok);
 }
 
 template <class T>

@@ -50,14 +50,14 @@ void init(const Shape& shape, const T* const (&low)[3], const T* const (&high)[3
     for (int d = 0; d < 3; ++d) params->n[d] = problem.axis(d).count - 1;
   }
   core::qel_pdepl_pl_get_max_thread(&params->threads, status);
-  *status = params->state = done;
+  *status = params->state = ok;
 }
 
 template <class T>
 void solve(Problem<T> p, T* f, const Boundary<T>& boundary, const Handles& handles) {
   const Shape& shape = p.shape;
   PdeParams& params = p.params;
-  if ((params.state != done && params.state != warned) || !params.tables[0].first)
+  if ((params.state != ok && params.state != warned) || !params.tables[0].first)
     return void(p.fail(shape.codes.state, out_of_order));
   if (!p.check_sizes(shape.codes.sizes_in_solve)) return;
   p.end(running);
@@ -73,15 +73,15 @@ void solve(Problem<T> p, T* f, const Boundary<T>& boundary, const Handles& handl
     solution.remove_mean();
   }
   if (!shape.sphere && !p.is_reduced()) p.set_known_values(f, boundary);
-  p.end(singular || moved ? warned : done);
-  if (!shape.sphere) params.state = done;
+  p.end(singular || moved ? warned : ok);
+  if (!shape.sphere) params.state = ok;
 }
 
 template <class... Handle>
 void free(PdeParams* params, int64_t* status, Handle... handles) {
   (release(handles), ...);
   params->tables[0].first = 0;
-  *status = params->state = done;
+  *status = params->state = ok;
 }
 
 }  // namespace

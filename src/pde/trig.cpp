@@ -10,14 +10,6 @@
 namespace qel::pde {
 namespace {
 
-enum Status : int64_t {
-  ok = 0,
-  wrong = -100,
-  no_transform = -1000,
-  out_of_order = -10000,
-  running = -99999
-};
-
 template <class T>
 struct Transform {
   int64_t n, type;

@@ -511,6 +511,24 @@ TEST(Poisson, AnotherRightSideNeedsNoNewSetUp) {
   }
 }
 
+TEST(Poisson, ThreadsChangeNothing) {
+  for (const char* const sides : {"DNPP", "NDDNPP"}) {
+    std::vector<Array<double>> results;
+    for (const int64_t threads : {1, 3}) {
+      Job<double> job{sides, {300, 151, 9}, 1};
+      qel_core_set_threads(threads);
+      job.init();
+      EXPECT_EQ(job.params.threads, threads);
+      job.fill();
+      EXPECT_EQ(job.commit(), 0);
+      EXPECT_EQ(job.solve(), 0);
+      results.push_back(job.f);
+    }
+    qel_core_set_threads(0);
+    EXPECT_EQ(results[0], results[1]) << sides;
+  }
+}
+
 TEST(Poisson, RefusedMemoryIsReported) {
   const int64_t before = qel_core_live_blocks();
   for (int64_t n = 1, refused = 1; refused; ++n) {
