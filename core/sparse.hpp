@@ -7,6 +7,7 @@
 
 #include "base/complex.hpp"
 #include "core/threads.hpp"
+#include "core_api/sparse.hpp"
 #include "sparse/handle.hpp"
 
 namespace qel::sparse {
@@ -78,6 +79,15 @@ T for_pieces(const Pieces<Int>& pieces, const Work& work) {
   for (int64_t i = 0; i < pieces.count; ++i) sum = sum + shares[i];
   return sum;
 }
+
+// The driver of products with a vector, by type.
+template <class T, class Int>
+constexpr auto multiply_vector = nullptr;
+#define DRIVER(w, Int, p, T) \
+  template <>                \
+  constexpr auto multiply_vector<T, Int> = qel_sparse_##p##_mv_##w;
+QEL_SPARSE_SDCZ(DRIVER)
+#undef DRIVER
 
 }  // namespace qel::sparse
 

@@ -4,7 +4,6 @@
 #include "kernel_api/sparse_mm.hpp"
 
 #include "core/sparse.hpp"
-#include "core_api/sparse.hpp"
 
 using namespace qel;
 using namespace qel::sparse;
@@ -16,13 +15,6 @@ using namespace qel::sparse;
 QEL_SPARSE_KERNELS
 
 namespace {
-
-template <class T, class Int>
-constexpr auto multiply_vector = nullptr;
-#define WITH_VECTOR(w, Int, p, T) \
-  template <>                     \
-  constexpr auto multiply_vector<T, Int> = qel_sparse_##p##_mv_##w;
-QEL_SPARSE_SDCZ(WITH_VECTOR)
 
 // C := alpha * op(A) * B + beta * C
 template <class T, class Int>

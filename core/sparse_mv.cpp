@@ -4,7 +4,6 @@
 #include "kernel_api/sparse_mv.hpp"
 
 #include "core/sparse.hpp"
-#include "core_api/sparse.hpp"
 #include "sparse/cases.hpp"
 #include "sparse/convert.hpp"
 

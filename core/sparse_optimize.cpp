@@ -15,8 +15,5 @@ QEL_SPARSE_WIDTHS(NO_PLAN, bsr_mv)
 // Products with a dense matrix.
 QEL_SPARSE_WIDTHS(NO_PLAN, csr_mm)
 QEL_SPARSE_WIDTHS(NO_PLAN, bsr_mm)
-// Smoothers.
-QEL_SPARSE_WIDTHS(NO_PLAN, csr_symgs)
-QEL_SPARSE_WIDTHS(NO_PLAN, csr_lu_smoother)
-QEL_SPARSE_WIDTHS(NO_PLAN, bsr_lu_smoother)
+// Over-relaxation.
 QEL_SPARSE_WIDTHS(NO_PLAN, csr_sorv)

@@ -2,7 +2,6 @@
 
 #include "core/sparse.hpp"
 #include "core_api/lapack.hpp"
-#include "core_api/sparse.hpp"
 #include "kernel_api/sparse_solves.hpp"
 #include "sparse/convert.hpp"
 #include "sparse/orders.hpp"
@@ -10,48 +9,33 @@
 using namespace qel;
 using namespace qel::sparse;
 
-#define FOR_KERNELS(M, w, Int, p, T)                      \
-  M(csr_ntl_sv_ker, w, p, QEL_SPARSE_SV_ROW(T, Int))      \
-  M(csr_ntu_sv_ker, w, p, QEL_SPARSE_SV_ROW(T, Int))      \
-  M(csr_ntd_sv_ker, w, p, QEL_SPARSE_SV_DIAGONAL(T, Int)) \
-  M(bsr_ntl_sv_ker, w, p, QEL_SPARSE_BSR_SV_ROW(T, Int))  \
-  M(bsr_ntu_sv_ker, w, p, QEL_SPARSE_BSR_SV_ROW(T, Int))  \
-  M(bsr_ntd_sv_ker, w, p, QEL_SPARSE_BSR_SV_DIAGONAL(T, Int))
-#define DECLARE(name, w, p, ...) \
-  QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_##name##_##w##_avx2, __VA_ARGS__)
-#define DECLARE_ALL(w, Int, p, T) FOR_KERNELS(DECLARE, w, Int, p, T)
-QEL_SPARSE_SDCZ(DECLARE_ALL)
+#define FOR_KERNELS(M, w, Int, p, T)                               \
+  M(int32_t, csr_ntl_sv_ker, w, p, QEL_SPARSE_SV_ROW(T, Int))      \
+  M(int32_t, csr_ntu_sv_ker, w, p, QEL_SPARSE_SV_ROW(T, Int))      \
+  M(int32_t, csr_ntd_sv_ker, w, p, QEL_SPARSE_SV_DIAGONAL(T, Int)) \
+  M(int32_t, bsr_ntl_sv_ker, w, p, QEL_SPARSE_BSR_SV_ROW(T, Int))  \
+  M(int32_t, bsr_ntu_sv_ker, w, p, QEL_SPARSE_BSR_SV_ROW(T, Int))  \
+  M(int32_t, bsr_ntd_sv_ker, w, p, QEL_SPARSE_BSR_SV_DIAGONAL(T, Int))
+QEL_SPARSE_KERNELS
 
 namespace {
-
-template <class T, class Int>
-struct Kernels;
-#define MEMBER(name, w, p, ...) \
-  static constexpr auto name = kernel::qel_sparse_##p##_##name##_##w##_avx2;
-#define MEMBERS(w, Int, p, T)                             \
-  template <>                                             \
-  struct Kernels<T, Int> {                                \
-    FOR_KERNELS(MEMBER, w, Int, p, T)                     \
-    static constexpr auto factor = qel_lapack_##p##getrf; \
-  };
-QEL_SPARSE_SDCZ(MEMBERS)
 
 // What a call solves with.
 struct Shape {
   bool turned, upper, unit;  // of op(A)
   bool diagonal;             // alone
-  bool whole;                // blocks on the diagonal count whole
+  bool blocks, whole;        // those on the diagonal may count whole
 
   template <class Int>
   Shape(const SparseMatrixHandle<Int>& a, SparseOp operation, const SparseMatrixDescriptor& matrix)
       : turned(operation != SparseOp::none),
         upper((matrix.fill != SparseFill::lower) != turned),
-        unit(matrix.diag == SparseDiag::unit) {
+        unit(matrix.diag == SparseDiag::unit),
+        blocks(a.format == SparseFormat::bsr) {
     using Kind = SparseMatrixKind;
     const Kind kind = matrix.matrix_kind;
     diagonal = kind == Kind::diagonal || kind == Kind::block_diagonal;
-    whole = a.format == SparseFormat::bsr &&
-            (kind == Kind::block_triangular || kind == Kind::block_diagonal);
+    whole = blocks && (kind == Kind::block_triangular || kind == Kind::block_diagonal);
   }
 };
 
@@ -69,8 +53,8 @@ struct Rows : Plan {
     return at.data[r] < m.row_end.data[r] - m.index_base &&
            m.col_index.data[at.data[r]] - m.index_base == r;
   }
-  // False when a row has entries on the wrong side of the first one that is not left of the
-  // diagonal.
+  // Finds the first entry of each row that is not left of the diagonal. False when entries behind
+  // it are not right of the diagonal.
   bool find_diagonal() {
     const MatrixRecord<Int>& m = *matrix;
     const Int* const column = m.col_index.data;
@@ -112,7 +96,7 @@ bool prepare_blocks(Rows<Int>& rows, bool whole) {
       T* const factors = static_cast<T*>(d.factors.data) + r * area;
       int64_t info = 0;
       std::copy_n(block, area, factors);
-      Kernels<T, Int>::factor(&n, &n, factors, &n, d.pivots.data + r * n, &info);
+      core::Lu<T>::factor(&n, &n, factors, &n, d.pivots.data + r * n, &info);
     } else {
       for (int64_t i = 0; i < n; ++i)
         static_cast<T*>(d.reciprocals.data)[r * n + i] = quotient(T{1}, block[i * (n + 1)]);
@@ -144,9 +128,9 @@ SparseStatus prepare(const SparseMatrixHandle<Int>& a, const Shape& shape,
   if (shape.unit) return success;
   for (int64_t r = 0; r < n; ++r)
     if (!rows->has_diagonal(r)) return invalid_value;
-  const bool prepared = a.format != SparseFormat::bsr || with_type(a.value_type, [&]<class T>(T) {
-                          return prepare_blocks<T>(*rows, shape.whole);
-                        });
+  const bool prepared = !shape.blocks || with_type(a.value_type, [&]<class T>(T) {
+    return prepare_blocks<T>(*rows, shape.whole);
+  });
   return prepared ? success : no_memory;
 }
 
@@ -154,7 +138,7 @@ template <class T, class Int>
 struct Solve : Kernels<T, Int> {
   const Rows<Int>& rows;
   Shape shape;
-  bool blocks, conjugated;
+  bool conjugated;
   T alpha;
   const MatrixRecord<Int>& m = *rows.matrix;
   const T* values = static_cast<const T*>(m.values.data);
@@ -170,13 +154,13 @@ struct Solve : Kernels<T, Int> {
  private:
   void solve(T factor, const T* b, T* x) const {
     if (shape.diagonal)
-      blocks ? divide_blocks(factor, b, x) : divide(factor, b, x);
+      shape.blocks ? divide_blocks(factor, b, x) : divide(factor, b, x);
     else if (shape.upper)
-      blocks ? solve_blocks(this->bsr_ntu_sv_ker, m.row_end.data, factor, b, x)
-             : solve_rows(this->csr_ntu_sv_ker, m.row_end.data, factor, b, x);
+      shape.blocks ? solve_blocks(this->bsr_ntu_sv_ker, m.row_end.data, factor, b, x)
+                   : solve_rows(this->csr_ntu_sv_ker, m.row_end.data, factor, b, x);
     else
-      blocks ? solve_blocks(this->bsr_ntl_sv_ker, m.row_begin.data, factor, b, x)
-             : solve_rows(this->csr_ntl_sv_ker, m.row_begin.data, factor, b, x);
+      shape.blocks ? solve_blocks(this->bsr_ntl_sv_ker, m.row_begin.data, factor, b, x)
+                   : solve_rows(this->csr_ntl_sv_ker, m.row_begin.data, factor, b, x);
   }
   void solve_rows(const auto& kernel, const Int* ends, T factor, const T* b, T* x) const {
     for (Int k = 0; k < m.rows; ++k)
@@ -225,10 +209,7 @@ SparseStatus with_solve(SparseOp operation, const SparseMatrixDescriptor& matrix
     plan = made.get();
   }
   const bool conjugated = Complex<T> && operation == SparseOp::conjugate_transpose;
-  const Solve<T, Int> solve{{},         static_cast<const Rows<Int>&>(*plan),
-                            shape,      a.format == SparseFormat::bsr,
-                            conjugated, alpha};
-  return work(solve);
+  return work(Solve<T, Int>{{}, static_cast<const Rows<Int>&>(*plan), shape, conjugated, alpha});
 }
 
 template <class T, class Int>
@@ -247,11 +228,11 @@ SparseStatus solve(SparseOp operation, const SparseMatrixDescriptor* descriptor,
   SparseMatrixDescriptor matrix;
   const SparseStatus status = check_solve(operation, descriptor, a, b, x, matrix);
   if (status != SparseStatus::success) return status;
-  return with_solve(operation, matrix, *a, alpha, a->plan({Task::trsv, operation, matrix}),
-                    [=](const auto& solve) {
-                      solve(b, x);
-                      return SparseStatus::success;
-                    });
+  const auto work = [=](const auto& solve) {
+    solve(b, x);
+    return SparseStatus::success;
+  };
+  return with_solve(operation, matrix, *a, alpha, a->plan({Task::trsv, operation, matrix}), work);
 }
 
 // Column by column; those of a matrix by rows go through a vector of their own.
@@ -267,22 +248,23 @@ SparseStatus solve_columns(SparseOp operation, const SparseMatrixDescriptor* des
   const bool by_columns = layout == MatrixLayout::column_major;
   if (!known(layout) || columns < 1 || std::min(ldb, ldx) < (by_columns ? n : columns))
     return invalid_value;
+  const auto work = [=](const auto& solve) {
+    Array<T> column;
+    if (!by_columns && !column.make(n * sizeof(T))) return no_memory;
+    for (int64_t j = 0; j < columns; ++j) {
+      if (by_columns) {
+        solve(b + j * ldb, x + j * ldx);
+        continue;
+      }
+      for (int64_t i = 0; i < n; ++i) column.data[i] = b[i * ldb + j];
+      solve(column.data, column.data);
+      for (int64_t i = 0; i < n; ++i) x[i * ldx + j] = column.data[i];
+    }
+    return success;
+  };
   const Plan* const plan = a->plan({Task::trsm, operation, matrix, layout, columns});
   return with_solve(operation, matrix, *a, alpha,
-                    plan ? plan : a->plan({Task::trsv, operation, matrix}), [=](const auto& solve) {
-                      Array<T> column;
-                      if (!by_columns && !column.make(n * sizeof(T))) return no_memory;
-                      for (int64_t j = 0; j < columns; ++j) {
-                        if (by_columns) {
-                          solve(b + j * ldb, x + j * ldx);
-                          continue;
-                        }
-                        for (int64_t i = 0; i < n; ++i) column.data[i] = b[i * ldb + j];
-                        solve(column.data, column.data);
-                        for (int64_t i = 0; i < n; ++i) x[i * ldx + j] = column.data[i];
-                      }
-                      return success;
-                    });
+                    plan ? plan : a->plan({Task::trsv, operation, matrix}), work);
 }
 
 template <class Int>

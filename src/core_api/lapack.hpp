@@ -10,3 +10,17 @@
                     T* b, const int64_t* ldb, int64_t* info)
 QEL_FOR_SDCZ(LU)
 #undef LU
+
+namespace qel::core {
+// The same by type.
+template <class T>
+struct Lu;
+#define LU(p, T)                                          \
+  template <>                                             \
+  struct Lu<T> {                                          \
+    static constexpr auto factor = qel_lapack_##p##getrf; \
+    static constexpr auto solve = qel_lapack_##p##getrs;  \
+  };
+QEL_FOR_SDCZ(LU)
+#undef LU
+}  // namespace qel::core

@@ -18,9 +18,10 @@ struct HintRecord;
   M(csr, mv, __VA_ARGS__)                                                               \
   M(csr, dotmv, __VA_ARGS__)                                                            \
   M(csr, mm, __VA_ARGS__)                                                               \
-  M(csr, trsv, __VA_ARGS__) M(csr, symgs, __VA_ARGS__) M(csr, lu_smoother, __VA_ARGS__) \
-      M(csr, sorv, __VA_ARGS__) M(bsr, mv, __VA_ARGS__) M(bsr, mm, __VA_ARGS__)         \
-          M(bsr, trsv, __VA_ARGS__) M(bsr, trsm, __VA_ARGS__) M(bsr, lu_smoother, __VA_ARGS__)
+  M(csr, trsv, __VA_ARGS__)                                                             \
+  M(csr, symgs, __VA_ARGS__) M(csr, lu_smoother, __VA_ARGS__) M(csr, sorv, __VA_ARGS__) \
+      M(bsr, mv, __VA_ARGS__) M(bsr, mm, __VA_ARGS__) M(bsr, trsv, __VA_ARGS__)         \
+          M(bsr, trsm, __VA_ARGS__) M(bsr, lu_smoother, __VA_ARGS__)
 
 #define OPTIMIZE(format, task, w, Int)                                                      \
   QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_optimize_##format##_##task##_##w, \
@@ -71,3 +72,31 @@ QEL_SPARSE_SDCZ(PRODUCT)
   QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_trsm_##w, QEL_SPARSE_TRSM(T, Int))
 QEL_SPARSE_SDCZ(SOLVES)
 #undef SOLVES
+
+// ---- smoothers ----
+
+// Each brings x closer to the solution of A * x = b by one step, on square matrices. A diagonal
+// that is not stored is an invalid value, unless it counts as 1; x is untouched then.
+
+// Symmetric Gauss-Seidel from alpha * x on: a sweep down and one up. The second form also gives
+// y := A * x.
+#define QEL_SPARSE_SMOOTH(T, Int) QEL_SPARSE_TRSV(T, Int)
+// x += inverse(U + D) * D * inverse(L + D) * (b - A * x), D being the diagonal or its blocks.
+#define QEL_SPARSE_LU_SMOOTHER(T, Int)                                                    \
+  qel::sparse::SparseOp operation, const qel::sparse::SparseMatrixDescriptor *descriptor, \
+      const qel::sparse::SparseMatrixHandle<Int>*a, const T *b, T *x
+// Successive over-relaxation from alpha * x on. 110 is a sweep down, the only kind there is; 111
+// and 112 are not supported.
+#define QEL_SPARSE_SORV(T, Int)                                         \
+  uint32_t kind, const qel::sparse::SparseMatrixDescriptor *descriptor, \
+      const qel::sparse::SparseMatrixHandle<Int>*a, T omega, T alpha, const T *b, T *x
+#define SMOOTHERS(w, Int, p, T)                                                  \
+  QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_symgs_##w,       \
+                    QEL_SPARSE_SMOOTH(T, Int))                                   \
+  QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_symgs_mv_##w,    \
+                    QEL_SPARSE_SMOOTH(T, Int), T* y)                             \
+  QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_lu_smoother_##w, \
+                    QEL_SPARSE_LU_SMOOTHER(T, Int))                              \
+  QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_sorv_##w, QEL_SPARSE_SORV(T, Int))
+QEL_SPARSE_SDCZ(SMOOTHERS)
+#undef SMOOTHERS

@@ -23,9 +23,9 @@ enum class Tie { real, imaginary };
 
 // x / p, with what depends on p alone formed once.
 template <class T>
-class Divisor {
+class SmithDivisor {
  public:
-  Divisor(T p, Tie) : p_(p) {}
+  SmithDivisor(T p, Tie) : p_(p) {}
   T reciprocal() const { return 1 / p_; }
   T quotient(T x) const { return x / p_; }
   template <int N>
@@ -37,9 +37,9 @@ class Divisor {
   T p_;
 };
 template <Complex T>
-class Divisor<T> {
+class SmithDivisor<T> {
  public:
-  [[gnu::always_inline]] Divisor(T p, Tie tie) {
+  [[gnu::always_inline]] SmithDivisor(T p, Tie tie) {
     const auto re = __builtin_fabs(p.re), im = __builtin_fabs(p.im);
     by_imaginary_ = tie == Tie::imaginary ? im >= re : !(re >= im);
     if (by_imaginary_) std::swap(p.re, p.im);
@@ -220,7 +220,7 @@ inline T make_reflector(T& alpha, int64_t n, T* x, const Length& length, bool di
   } else {
     tau = (beta - alpha) / beta;
   }
-  const Divisor<T> divisor(alpha - T{beta}, Tie::real);
+  const SmithDivisor<T> divisor(alpha - T{beta}, Tie::real);
   const T factor = divisor.reciprocal();
   for (int64_t i = 0; i < n; ++i) x[i] = divide ? divisor.quotient(x[i]) : mul(factor, x[i]);
   alpha = T{beta * unit};

@@ -30,7 +30,7 @@ template <class T>
 [[gnu::always_inline]] inline void divide_column(int64_t n, T pivot, T* x, bool exactly) {
   using V = Vec<T>;
   if (n == 0) return;
-  const Divisor<T> divisor(pivot, Tie::imaginary);
+  const SmithDivisor<T> divisor(pivot, Tie::imaginary);
   if (!exactly && magnitude(pivot) > lamch<Real<T>>::safmin) {
     T factor;
     if constexpr (std::same_as<T, ComplexFloat>) {
@@ -84,7 +84,7 @@ void lu_without_pivots(int64_t m, int64_t n, T* a, int64_t lda, int64_t& info) {
   for (int64_t j = 0; j < std::min(m, n); ++j) {
     T* const column = a + j * lda;
     if (!is_zero(column[j])) {
-      const Divisor<T> divisor(column[j], Tie::real);
+      const SmithDivisor<T> divisor(column[j], Tie::real);
       for (int64_t i = j + 1; i < m; ++i) column[i] = divisor.quotient(column[i]);
     } else if (info == 0) {
       info = j + 1;
@@ -118,7 +118,8 @@ void lu_without_pivots(std::integral_constant<int64_t, n>, T* a, int64_t lda, in
         for (int64_t j = 1; j < products; ++j) sum = add_product<true>(sum, x[j][i], x[k][j]);
         x[k][i] = x[k][i] - sum;
       }
-      if (i > k && !is_zero(x[k][k])) x[k][i] = Divisor<T>(x[k][k], Tie::real).quotient(x[k][i]);
+      if (i > k && !is_zero(x[k][k]))
+        x[k][i] = SmithDivisor<T>(x[k][k], Tie::real).quotient(x[k][i]);
     }
     if (is_zero(x[k][k]) && info == 0) info = k + 1;
   }
@@ -135,7 +136,7 @@ void lu_small(T* a, int64_t lda, int64_t& info) {
 #pragma GCC unroll 8
   for (int j = 0; j < n; ++j) {
     const T pivot = x(j, j);
-    const Divisor<T> divisor(pivot, Tie::real);
+    const SmithDivisor<T> divisor(pivot, Tie::real);
     if (is_zero(pivot) && info == 0) info = j + 1;
 #pragma GCC unroll 4
     for (int p = j / Square::lanes; p < Square::parts; ++p) {

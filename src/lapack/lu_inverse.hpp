@@ -50,7 +50,7 @@ struct SeparateProducts {
 template <class T>
 struct FusedProducts {
   static constexpr bool single = std::same_as<Real<T>, float>;
-  static T reciprocal(T a) { return Divisor<T>(a, Tie::real).reciprocal(); }
+  static T reciprocal(T a) { return SmithDivisor<T>(a, Tie::real).reciprocal(); }
   template <class V>
   static V product(V a, V b) {
     return mul(a, b);

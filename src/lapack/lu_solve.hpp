@@ -85,7 +85,7 @@ void solve(Order order, int64_t columns, const T* a, int64_t lda, const int64_t*
             subtract_scaled<in_registers>(n - k - 1, x[k], a + k * lda + k + 1, x + k + 1);
 #pragma GCC unroll 8
           for (int64_t k = n - 1; k >= 0; --k) {
-            x[k] = Divisor<T>(a[k * lda + k], Tie::imaginary).quotient(x[k]);
+            x[k] = SmithDivisor<T>(a[k * lda + k], Tie::imaginary).quotient(x[k]);
             subtract_scaled<in_registers>(k, x[k], a + k * lda, x);
           }
         });
@@ -107,7 +107,7 @@ void solve_transposed(Order order, int64_t columns, const T* a, int64_t lda, con
             const T* const u = a + i * lda;
             const T pivot = conjugated ? conj(u[i]) : u[i];
             x[i] =
-                Divisor<T>(pivot, Tie::imaginary)
+                SmithDivisor<T>(pivot, Tie::imaginary)
                     .quotient(subtract_product<partial, in_registers, conjugated>(i, x[i], u, x));
           }
 #pragma GCC unroll 8

@@ -140,14 +140,24 @@ struct Symmetric {
 template <class V>
 struct Largest {
   V most{}, sum{};
-  void take(V size) {
+  void take(V size) { join({size, size}); }
+  void join(const Largest& other) {
     if constexpr (lanes<V> == 1)
-      most = most < size ? size : most;
+      most = most < other.most ? other.most : most;
     else
-      most = select(most < size, size, most);
-    sum = sum + size;
+      most = select(most < other.most, other.most, most);
+    sum = sum + other.sum;
   }
 };
+template <class T, int N>
+inline T largest_lane(Vec<T, N> x) {
+  if constexpr (N == 2) {
+    return x[0] < x[1] ? x[1] : x[0];
+  } else {
+    const auto low = half_of<0>(x), high = half_of<1>(x);
+    return largest_lane(select(low < high, high, low));
+  }
+}
 
 // Of complex elements the squares are compared, which spares the roots, unless double ones may have
 // left the range.
@@ -176,11 +186,9 @@ Real<T> largest_element(const Shape& shape) {
       measure(rest, &diagonal);
     }
   }
-  for (const auto& v : vectors)
-    for (int lane = 0; lane < width; ++lane) {
-      rest.take(v.most[lane]);
-      rest.sum += v.sum[lane];
-    }
+#pragma GCC unroll 4
+  for (int v = 1; v < 4; ++v) vectors[0].join(vectors[v]);
+  rest.join({largest_lane(vectors[0].most), sum_halves(vectors[0].sum)});
   const One most = std::isnan(rest.sum) ? rest.sum : rest.most;
   if constexpr (!squared) {
     return most;

@@ -3,6 +3,7 @@
 // From a right-hand side that a commit has prepared to the solution, in place.
 
 #include <atomic>
+#include <numeric>
 
 #include "pde/problem.hpp"
 #include "pde/stages.hpp"
@@ -36,7 +37,6 @@ class Solution {
   int64_t run(const Handles& handles) {
     const Shape& shape = p_.shape;
     const int transformed = shape.dims - 1;
-    const AxisTransform<T>* transforms[2];
     size_t bytes = solved_.count * sizeof(V) + System<T>::work_bytes(solved_.count);
     double scale = 1;
     for (int i = 0; i < transformed; ++i) {
@@ -44,7 +44,7 @@ class Solution {
       if (!*handles[i]) return shape.codes.transform_stage;
       const auto& t = kept_in<AxisTransform<T>>(*handles[i]);
       if (t.kind != a.kind() || t.n != a.n) return shape.codes.transform_stage;
-      transforms[i] = &t;
+      transforms_[i] = &t;
       bytes = std::max(bytes, a.count * sizeof(V) + t.trig.work_bytes());
       scale /= a.is_periodic() ? a.n : 2 * a.n;
     }
@@ -53,23 +53,21 @@ class Solution {
     make_rows(scale);
     clear_sides();
 
-    for (int i = 0; i < transformed; ++i) transform<true>(shape.transformed[i], *transforms[i]);
-    if (!solve_systems()) return shape.codes.system_stage;
-    for (int i = transformed; i-- > 0;) transform<false>(shape.transformed[i], *transforms[i]);
-    return 0;
+    run_steps();
+    return solved_all_ ? 0 : shape.codes.system_stage;
   }
 
   // Of all nodes, to 0.
   void remove_mean() {
     const int64_t points = size_[0] * size_[1] * size_[2];
-    double sum = 0;
-    for (int64_t i = 0; i < points; i += size_[0]) {
-      double row = 0;
-      for (int64_t k = 0; k < size_[0]; ++k) row += f_[i + k];
-      sum += row;
-    }
-    const T mean = sum / points;
-    for (int64_t i = 0; i < points; ++i) f_[i] -= mean;
+    double sums[16] = {};  // side by side, as one addition would wait for the other
+    int64_t i = 0;
+    for (; i + 16 <= points; i += 16)
+#pragma GCC unroll 16
+      for (int k = 0; k < 16; ++k) sums[k] += f_[i + k];
+    for (; i < points; ++i) sums[0] += f_[i];
+    const T mean = std::accumulate(sums, sums + 16, 0.) / points;
+    for (i = 0; i < points; ++i) f_[i] -= mean;
   }
 
  private:
@@ -87,6 +85,52 @@ class Solution {
       if (!(waves_[d] = memory_.take<T>(size_[d]))) return false;
     system_.rows = memory_.take<Row<T>>(solved_.count);
     return team_.memory && system_.rows;
+  }
+
+  // There through the transformed axes, the systems, and back.
+  int axis_of(int step) const {
+    const int last = 2 * p_.shape.dims - 2;
+    return step == last / 2 ? p_.shape.solved : p_.shape.transformed[std::min(step, last - step)];
+  }
+  // The whole grid, or one of its planes.
+  struct Part {
+    T* f;
+    int64_t size[3], z;
+    Team team;
+
+    // op as for for_lines, with the number of a line in the whole grid.
+    template <class Op>
+    void for_lines(int axis, const Op& op) const {
+      const int64_t before = z * size[axis == 0];
+      pde::for_lines(f, size, axis, team,
+                     [&](V* lines, int64_t first, void* work) { op(lines, before + first, work); });
+    }
+  };
+  // Planes of x and y stay in the cache while all that can be done in them is done.
+  void run_steps() {
+    const int steps = 2 * p_.shape.dims - 1;
+    for (int i = 0; i < steps;) {
+      if (p_.shape.dims == 2 || axis_of(i) == 2) {
+        do_step(i++, {f_, {size_[0], size_[1], size_[2]}, 0, team_});
+        continue;
+      }
+      const int first = i;
+      while (i < steps && axis_of(i) != 2) ++i;
+      const int64_t plane = size_[0] * size_[1];
+      team_.share(size_[2], [&](int64_t z, char* memory) {
+        const Part part{f_ + z * plane, {size_[0], size_[1], 1}, z, {1, team_.bytes, memory}};
+        for (int step = first; step < i; ++step) do_step(step, part);
+      });
+    }
+  }
+  void do_step(int step, const Part& part) {
+    const int transformed = p_.shape.dims - 1;
+    if (step < transformed)
+      transform<true>(step, part);
+    else if (step > transformed)
+      transform<false>(2 * transformed - step, part);
+    else
+      solve_systems(part);
   }
 
   // What each node of a transformed axis adds to the mode.
@@ -148,9 +192,9 @@ class Solution {
                                          sine[k]};
     if (solved_.begin > 0) return;
     const double cap = (1 - std::cos(p_.step[1] / 2.)) / p_.step[1];
-    for (const int64_t pole :
-         {int64_t{0}, solved_.n}) {  // takes its right-hand side from the next row
-      const double beside = sine[pole ? pole - 1 : 1];
+    // A pole takes its right-hand side from the next row.
+    for (const int64_t pole : {int64_t{0}, solved_.n}) {
+      const double beside = solved_.n > 1 ? sine[pole ? pole - 1 : 1] : 1;
       system_.rows[pole] = {T(pole ? 0 : link(0)), held_at_pole, T(q * cap),
                             T(scale * cap / beside), T(cap)};
     }
@@ -169,33 +213,34 @@ class Solution {
   static constexpr auto clear = [](T& x, auto...) { x = 0; };
 
   template <bool forward>
-  void transform(int d, const AxisTransform<T>& transform) {
+  void transform(int i, const Part& part) {
+    const int d = p_.shape.transformed[i];
+    const Trig<V>& trig = transforms_[i]->trig;
     const Axis& a = axes_[d];
     const bool whole = a.count == a.n + 1;
-    for_lines(f_, size_, d, team_, [&](V* line, int64_t, void* work) {
-      V* const x = line - a.first;
-      const auto in = [=](int64_t k) { return x[k]; };
-      const auto out = [=](int64_t k, const V& value) { x[k] = value; };
+    part.for_lines(d, [&](V* line, int64_t, void* work) {
+      const auto in = [=, first = a.first](int64_t k) { return line[k - first]; };
+      const auto out = [=, first = a.first](int64_t k, const V& value) { line[k - first] = value; };
+      V &low = line[0], &high = line[a.count - 1];
       if constexpr (forward) {
-        if (a.low == neumann) x[0] = T(2) * x[0];
-        if (a.high == neumann) x[a.n] = T(2) * x[a.n];
-        if (a.is_periodic() && whole) x[0] = T(.5) * (x[0] + x[a.n]);
-        transform.trig.forward(work, in, out);
-        if (whole && a.low == dirichlet) x[0] = {};
-        if (whole && a.high != neumann) x[a.n] = {};
+        if (a.low == neumann) low = T(2) * low;
+        if (a.high == neumann) high = T(2) * high;
+        if (a.is_periodic() && whole) low = T(.5) * (low + high);
+        trig.forward(work, in, out);
+        if (whole && a.low == dirichlet) low = {};
+        if (whole && a.high != neumann) high = {};
       } else {
-        transform.trig.backward(work, in, out);
-        if (a.is_periodic() && whole) x[a.n] = x[0];
+        trig.backward(work, in, out);
+        if (a.is_periodic() && whole) high = low;
       }
     });
   }
 
-  bool solve_systems() {
+  void solve_systems(const Part& part) {
     const int d = p_.shape.solved, fast = d == 0, slow = d == 2 ? 1 : 2;
     const int64_t all = size_[fast] * size_[slow];
     const bool singular = is_singular(), joins = solved_.is_periodic() && solved_.count > solved_.n;
-    std::atomic<bool> solved = true;
-    for_lines(f_, size_, d, team_, [&](V* line, int64_t first, void* work) {
+    part.for_lines(d, [&](V* line, int64_t first, void* work) {
       alignas(64) T modes[V::lines];
       for (int64_t i = 0; i < V::lines; ++i) {
         const int64_t at = first + i;
@@ -210,14 +255,13 @@ class Solution {
       if (p_.q < 0 && is_indefinite(*std::min_element(modes, modes + V::lines))) {
         for (int64_t i = 0; i < V::lines; ++i)
           if (!solve_indefinite(system_, modes[i], reinterpret_cast<T*>(f) + i, work))
-            solved = false;
+            solved_all_ = false;
       } else {
         solve(system_, {load<Vec<T>>(modes), load<Vec<T>>(modes + V::lines / 2)}, constant, f,
               work);
       }
       if (joins) f[solved_.n] = f[0];
     });
-    return solved;
   }
   bool is_indefinite(T mode) const {
     return std::any_of(system_.rows, system_.rows + system_.n,
@@ -232,6 +276,8 @@ class Solution {
   Team team_;
   T* waves_[3];
   System<T> system_;
+  const AxisTransform<T>* transforms_[2];
+  std::atomic<bool> solved_all_ = true;
 };
 
 }  // namespace qel::pde

@@ -97,94 +97,112 @@ class Trig {
     return static_cast<V*>(work);
   }
 
-  // Sums over 1 to `last`, by parts of 8: that rounds less, and a part need not wait for the one
-  // before. add(m, before, part) adds term m to a part.
-  template <class Add>
-  static void running_sum(V before, int64_t last, const Add& add) {
-    for (int64_t first = 1; first <= last; first += 8) {
+  // The sums of next(1) to next(m) and `first` are handed to take(m, sum), up to m = last. They go
+  // by parts of 8: that rounds less, and a part need not wait for the one before.
+  template <class Next, class Take>
+  static void running_sum(V first, int64_t last, const Next& next, const Take& take) {
+    const auto add = [&](int64_t m, int64_t count) {
       V part{};
-      for (int64_t m = first; m < first + 8 && m <= last; ++m) part = add(m, before, part);
-      before = before + part;
-    }
+      for (int64_t i = m; i < m + count; ++i) part = part + next(i), take(i, first + part);
+      first = first + part;
+    };
+    int64_t m = 1;
+    for (; m + 7 <= last; m += 8) add(m, 8);
+    add(m, last + 1 - m);
   }
 
   // 2 sum f[j] sin(pi j k / n)
   template <class In, class Out>
   void sine1(void* work, const In& in, const Out& out) const {
     V* const x = static_cast<V*>(work);
+    const int64_t n = n_;
+    const Turn* const turns = turns_;
     x[0] = V{};
-    for (int64_t k = 1; 2 * k <= n_; ++k) {
-      const V a = in(k), b = in(n_ - k), sum = 2 * turns_[k].s * (a + b), difference = a - b;
-      x[k] = sum + difference, x[n_ - k] = sum - difference;
+    for (int64_t k = 1; 2 * k <= n; ++k) {
+      const V a = in(k), b = in(n - k), sum = 2 * turns[k].s * (a + b), difference = a - b;
+      x[k] = sum + difference, x[n - k] = sum - difference;
     }
     analysed(work);
     const V half = T(.5) * x[0];
     out(1, half);
-    running_sum(half, (n_ - 1) / 2, [&](int64_t m, const V& before, const V& part) {
+    const auto next = [&](int64_t m) {
       const Wave<V> w = harmonics_.wave(x, m);
       out(2 * m, w.sine);
-      const V sum = part + w.cosine;
-      if (2 * m + 1 < n_) out(2 * m + 1, before + sum);
-      return sum;
-    });
+      return w.cosine;
+    };
+    running_sum(half, n / 2 - 1, next, [&](int64_t m, const V& sum) { out(2 * m + 1, sum); });
+    if (n % 2) next(n / 2);
   }
 
   // f[0] + (-1)^k f[n] + 2 sum f[j] cos(pi j k / n)
   template <class In, class Out>
   void cosine1(void* work, const In& in, const Out& out) const {
     V* const x = static_cast<V*>(work);
-    const V first = in(0), last = in(n_);
+    const int64_t n = n_;
+    const Turn* const turns = turns_;
+    const V first = in(0), last = in(n);
     V odd = first - last;
     x[0] = first + last;
-    for (int64_t k = n_ / 2; k > 0; --k) {
-      const V a = in(k), b = in(n_ - k), sum = a + b, difference = T(2) * (a - b);
-      const V turned = turns_[k].s * difference;
-      odd = odd + turns_[k].c * difference;
-      x[k] = sum - turned, x[n_ - k] = sum + turned;
+    for (int64_t k = n / 2; k > 0; --k) {
+      const V a = in(k), b = in(n - k), sum = a + b, difference = T(2) * (a - b);
+      const V turned = turns[k].s * difference;
+      odd = odd + turns[k].c * difference;
+      x[k] = sum - turned, x[n - k] = sum + turned;
     }
     analysed(work);
     out(0, x[0]);
     out(1, odd);
-    running_sum(odd, n_ / 2, [&](int64_t m, const V& before, const V& part) {
+    const auto next = [&](int64_t m) {
       const Wave<V> w = harmonics_.wave(x, m);
       out(2 * m, w.cosine);
-      const V sum = part + w.sine;
-      if (2 * m < n_) out(2 * m + 1, before + sum);
-      return sum;
-    });
+      return w.sine;
+    };
+    running_sum(odd, (n - 1) / 2, next, [&](int64_t m, const V& sum) { out(2 * m + 1, sum); });
+    if (n % 2 == 0) next(n / 2);
   }
 
   // The even places of a line from the front, then the odd ones from the back: its cosines are
-  // waves in this order.
-  int64_t folded(int64_t j) const { return j % 2 ? n_ - 1 - j / 2 : j / 2; }
+  // waves in this order. op(j, place)
+  template <class Op>
+  void for_folded(const Op& op) const {
+    const int64_t n = n_;
+    for (int64_t i = 0; 2 * i < n; ++i) op(2 * i, i);
+    for (int64_t i = 0; 2 * i + 1 < n; ++i) op(2 * i + 1, n - 1 - i);
+  }
 
   // 2 sum f[j] cos(pi k (2j + 1) / 2n)
   template <class In, class Out>
   void cosine2(void* work, const In& in, const Out& out) const {
     V* const x = static_cast<V*>(work);
-    for (int64_t j = 0; j < n_; ++j) x[folded(j)] = in(j);
+    for_folded([&](int64_t j, int64_t place) { x[place] = in(j); });
     analysed(work);
+    const int64_t n = n_;
+    const Turn* const turns = turns_;
     out(0, T(2) * x[0]);
-    for (int64_t k = 1; 2 * k <= n_; ++k) {
-      const auto [c, s] = turns_[k];
+    for (int64_t k = 1; 2 * k < n; ++k) {
+      const T c = 2 * turns[k].c, s = 2 * turns[k].s;
       const Wave<V> w = harmonics_.wave(x, k);
-      out(n_ - k, 2 * s * w.cosine + 2 * c * w.sine);
-      out(k, 2 * c * w.cosine - 2 * s * w.sine);
+      out(k, c * w.cosine - s * w.sine);
+      out(n - k, s * w.cosine + c * w.sine);
     }
+    if (n % 2 == 0) out(n / 2, 2 * turns[n / 2].c * harmonics_.wave(x, n / 2).cosine);
   }
 
   // f[0] + 2 sum f[k] cos(pi k (2j + 1) / 2n)
   template <class In, class Out>
   void cosine3(void* work, const In& in, const Out& out) const {
     V* const x = static_cast<V*>(work);
+    const int64_t n = n_;
+    const Turn* const turns = turns_;
     x[0] = in(0);
-    for (int64_t k = 1; 2 * k <= n_; ++k) {
-      const auto [c, s] = turns_[k];
-      const V a = in(k), b = in(n_ - k);
-      harmonics_.set_wave(x, k, {c * a + s * b, 2 * k < n_ ? c * b - s * a : V{}});
+    for (int64_t k = 1; 2 * k < n; ++k) {
+      const auto [c, s] = turns[k];
+      const V a = in(k), b = in(n - k);
+      harmonics_.set_wave(x, k, {c * a + s * b, c * b - s * a});
     }
+    if (n % 2 == 0) harmonics_.set_wave(x, n / 2, {2 * turns[n / 2].c * in(n / 2), V{}});
     synthesised(work);
-    for (int64_t j = 0; j < n_; ++j) out(j, x[folded(j)]);
+    for_folded([&](int64_t j, int64_t place) { out(j, x[place]); });
   }
 
   template <class In, class Out>

@@ -47,11 +47,13 @@ class Cosine4 {
   template <class In, class Out>
   void even(void* work, const In& in, const Out& out) const {
     C* const z = static_cast<C*>(work);
-    for (int64_t j = 0; j < n_ / 2; ++j) z[j] = mul(turns_[j], C{in(2 * j), in(n_ - 1 - 2 * j)});
+    const C* const turns = turns_;
+    const int64_t half = n_ / 2;
+    for (int64_t j = 0; j < half; ++j) z[j] = mul(turns[j], C{in(2 * j), in(2 * (half - j) - 1)});
     half_.row(dft::Dir::forward, z, z, 1, static_cast<char*>(work) + values_bytes());
-    for (int64_t k = 0; k < n_ / 2; ++k) {
-      const C y = mul(turns_[k], z[k]);
-      out(2 * k, 2 * y.re), out(n_ - 1 - 2 * k, -2 * y.im);
+    for (int64_t k = 0; k < half; ++k) {
+      const C y = mul(turns[k], z[k]);
+      out(2 * k, 2 * y.re), out(2 * (half - k) - 1, -2 * y.im);
     }
   }
 

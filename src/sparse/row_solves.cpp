@@ -19,33 +19,21 @@ struct Range {
   int64_t from, to;
 };
 template <bool upper, class Int>
-[[gnu::always_inline]] inline Range side_of(int64_t row, int64_t end, int64_t at,
-                                            const Int* columns, Int base) {
+[[gnu::always_inline]] inline Range range_of(int64_t row, int64_t end, int64_t at,
+                                             const Int* columns, Int base) {
   if (!upper) return {end, at};
   return {at < end && columns[at] - base == row ? at + 1 : at, end};
 }
 
 // ---- rows of single entries ----
 
-// Fetches as many lines of the rows to come as this one fills. Upwards the processor does not.
-template <bool upper, class T, class Int>
-[[gnu::always_inline]] inline void fetch_next(const Row<T, Int>& row) {
-  constexpr int64_t line = 64, ahead = upper ? -2048 : 2048;
-  const auto fetch = [&](const auto* from) __attribute__((always_inline)) {
-    const int64_t bytes = row.count * int64_t(sizeof *from);
-    for (int64_t i = 0; i + line <= bytes; i += line)
-      __builtin_prefetch(reinterpret_cast<const char*>(from) + ahead + i);
-  };
-  fetch(row.value), fetch(row.column);
-}
-
 template <bool upper, class T, class Int>
 [[gnu::flatten]] int32_t solve_row(QEL_SPARSE_SV_ROW(T, Int)) {
   const int64_t r = order[k], diagonal = at[r];
-  const Range side = side_of<upper>(r, int64_t{ends[r]} - base, diagonal, columns, base);
-  const Row<T, Int> row{values + side.from, columns + side.from, side.to - side.from};
+  const Range range = range_of<upper>(r, int64_t{ends[r]} - base, diagonal, columns, base);
+  const Row<T, Int> row{values + range.from, columns + range.from, range.to - range.from};
   const T* const solved = x - base;
-  fetch_next<upper>(row);
+  fetch_next(row, upper);
   T left = std::same_as<T, ComplexDouble> ? plain(alpha, b[r]) : mul(alpha, b[r]);
   if constexpr (Complex<T>)
     left = subtract_in_four(row, solved, left);
@@ -69,23 +57,14 @@ int32_t solve_diagonal(Int unit, Int row, T alpha, const T* values, const Int* a
 
 // ---- rows of blocks ----
 
-template <class T>
-struct Lu;
-#define LU(p, T)                                                \
-  template <>                                                   \
-  struct Lu<T> {                                                \
-    static constexpr auto factor = core::qel_lapack_##p##getrf; \
-    static constexpr auto solve = core::qel_lapack_##p##getrs;  \
-  };
-QEL_FOR_SDCZ(LU)
-
 // `count` columns of x, which lie `step` apart, by the factors of diagonal block `row`.
 template <class T>
 void solve_factored(const DiagBlockFactors& f, char trans, int64_t row, int64_t size, int64_t count,
                     T* x, int64_t step) {
   int64_t info = 0;
-  Lu<T>::solve(&trans, &size, &count, static_cast<const T*>(f.factors.data) + row * size * size,
-               &size, f.pivots.data + row * size, x, &step, &info);
+  core::Lu<T>::solve(&trans, &size, &count,
+                     static_cast<const T*>(f.factors.data) + row * size * size, &size,
+                     f.pivots.data + row * size, x, &step, &info);
 }
 
 template <class T>
@@ -93,15 +72,18 @@ void multiply(int64_t n, T alpha, const T* b, T* x) {
   for (int64_t i = 0; i < n; ++i) x[i] = mul(alpha, b[i]);
 }
 
-// The blocks of a row leave its part of x together, the one beside the diagonal last.
+// alpha * b less the blocks of a row, the one beside the diagonal last.
 template <bool by_columns, bool upper, class T, class Size>
-[[gnu::noinline, gnu::noclone]] void subtract_row(const Bsr<T>& a, Range side, Size size,
-                                                  const T* x, T* own) {
+[[gnu::noinline, gnu::noclone]] void subtract_row(const Bsr<T>& a, Range range, Size size, T alpha,
+                                                  const T* b, const T* x, T* own) {
+  const auto scaled = [=]<class V>(V b) { return mul(splat<V>(alpha), b); };
   subtract_blocks<by_columns, T>(
-      size, own, [&](const auto& take) __attribute__((always_inline)) {
-        for (int64_t i = side.from; i < side.to; ++i) {
-          const int64_t p = upper ? side.from + side.to - 1 - i : i;
-          take(a.block(p, size), x + a.column(p) * size);
+      size, b, own, scaled, [&](const auto& take) __attribute__((always_inline)) {
+        for (int64_t i = range.from; i < range.to; ++i) {
+          const int64_t p = upper ? range.from + range.to - 1 - i : i;
+          const auto block = a.block(p, size);
+          fetch_ahead(block, upper ? -1024 : 1024);
+          take(block, x + a.column(p) * size);
         }
       });
 }
@@ -109,23 +91,19 @@ template <bool by_columns, bool upper, class T, class Size>
 template <bool upper, class T, class Int>
 int32_t solve_block_row(QEL_SPARSE_BSR_SV_ROW(T, Int)) {
   const int64_t r = order[k], diagonal = at[r], n = size;
-  const Range side = side_of<upper>(r, int64_t{ends[r]} - base, diagonal, columns, base);
+  const Range range = range_of<upper>(r, int64_t{ends[r]} - base, diagonal, columns, base);
   const Bsr<T> a{values, columns, ends, ends, base, base};
-  T* const own = x + r * n;
-  multiply(n, alpha, b + r * n, own);
-  with_size(n, [&](auto constant) {
-    by_columns ? subtract_row<true, upper>(a, side, constant, x, own)
-               : subtract_row<false, upper>(a, side, constant, x, own);
-  });
   const bool whole =
       kind == SparseMatrixKind::block_triangular || kind == SparseMatrixKind::block_diagonal;
-  if (!whole) {
-    const T* const reciprocals =
-        unit ? nullptr : static_cast<const T*>(factors->reciprocals.data) + r * n;
-    substitute<upper>(a.block(diagonal, n), by_columns != 0, reciprocals, own);
-  } else if (!unit) {
-    solve_factored(*factors, !by_columns != !turned ? 'N' : 'T', r, n, 1, own, n);
-  }
+  const T* const reciprocals =
+      whole || unit ? nullptr : static_cast<const T*>(factors->reciprocals.data) + r * n;
+  T* const own = x + r * n;
+  with_size(n, [&](auto constant) {
+    by_columns ? subtract_row<true, upper>(a, range, constant, alpha, b + r * n, x, own)
+               : subtract_row<false, upper>(a, range, constant, alpha, b + r * n, x, own);
+    if (!whole) substitute<upper>(a.block(diagonal, constant), by_columns != 0, reciprocals, own);
+  });
+  if (whole && !unit) solve_factored(*factors, !by_columns != !turned ? 'N' : 'T', r, n, 1, own, n);
   return 0;
 }
 
@@ -197,8 +175,8 @@ int32_t solve_blocks(QEL_SPARSE_BSR_SV(T, Int)) {
       for (int64_t j = 0; j < n; ++j) copy.data[i * n + j] = diagonal[i * down + j * across];
     const int64_t one = 1;
     int64_t info = 0;
-    Lu<T>::factor(&n, &n, copy.data, &n, pivots.data, &info);
-    Lu<T>::solve("T", &n, &one, copy.data, &n, pivots.data, own, &n, &info);
+    core::Lu<T>::factor(&n, &n, copy.data, &n, pivots.data, &info);
+    core::Lu<T>::solve("T", &n, &one, copy.data, &n, pivots.data, own, &n, &info);
   }
   return 0;
 }

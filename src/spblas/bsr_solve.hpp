@@ -7,21 +7,23 @@
 
 namespace qel::spblas {
 
-// y -= the sum of blocks times their parts of a vector, for one row of blocks. each(take) calls
-// take(block, part) for all that count, once for every strip of rows.
-template <bool lines_are_columns, class T, class Size, class Each>
-[[gnu::always_inline]] inline void subtract_blocks(Size size, T* y, const Each& each) {
+// y := b less the sum of blocks times their parts of a vector, for one row of blocks. each(take)
+// calls take(block, part) for all that count, once for every strip of rows; begin(b) is what the
+// elements of b begin with.
+template <bool lines_are_columns, class T, class Size, class Begin, class Each>
+[[gnu::always_inline]] inline void subtract_blocks(Size size, const T* b, T* y, const Begin& begin,
+                                                   const Each& each) {
   using S = Strip<T, Size>;
   const auto strip = [&](auto r) __attribute__((always_inline)) {
-    typename S::V sum[1][S::regs] = {}, total[1][S::regs], old[1][S::regs];
+    typename S::V sum[1][S::regs] = {}, total[1][S::regs] = {}, old[1][S::regs];
     each([&](const Block<T, Size>& block, const T* x) __attribute__((always_inline)) {
       multiply_block<lines_are_columns, true>(block, r, Dense<const T>{x, 1, 1}, total);
 #pragma GCC unroll 4
       for (int g = 0; g < S::regs; ++g) sum[0][g] = sum[0][g] + total[0][g];
     });
-    load_rows(y + r, 0, size - r, old);
+    load_rows(b + r, 0, size - r, old);
 #pragma GCC unroll 4
-    for (int g = 0; g < S::regs; ++g) sum[0][g] = old[0][g] - sum[0][g];
+    for (int g = 0; g < S::regs; ++g) sum[0][g] = begin(old[0][g]) - sum[0][g];
     store_rows(y + r, 0, size - r, sum);
   };
   for_rows_of<S::rows>(size, strip);
@@ -32,14 +34,34 @@ template <bool lines_are_columns, class T, class Size, class Each>
 template <bool upper, class T, class Size>
 [[gnu::always_inline]] inline void substitute(const Block<T, Size>& a, bool by_columns,
                                               const T* reciprocals, T* x) {
+  constexpr int constant = constant_size<Size>;
+  constexpr bool x_leads = std::same_as<T, ComplexDouble>;
   const int64_t size = a.size, down = by_columns ? 1 : size, across = by_columns ? size : 1;
+  if constexpr (constant != 0 && constant <= largest_constant) {  // the next row waits for this one
+    T left[constant];
+#pragma GCC unroll 8
+    for (int i = 0; i < constant; ++i) left[i] = x[i];
+#pragma GCC unroll 8
+    for (int i = 0; i < constant; ++i) {
+      const int k = upper ? constant - 1 - i : i, first = upper ? 0 : k + 1;
+      if (reciprocals) left[k] = mul(left[k], reciprocals[k]);
+#pragma GCC unroll 8
+      for (int j = first; j < (upper ? k : constant); ++j) {
+        const T element = a.at[j * down + k * across];
+        left[j] = x_leads ? add_product<true>(left[j], -left[k], element)
+                          : add_product<true>(left[j], element, -left[k]);
+      }
+    }
+#pragma GCC unroll 8
+    for (int i = 0; i < constant; ++i) x[i] = left[i];
+    return;
+  }
   for (int64_t i = 0; i < size; ++i) {
     const int64_t k = upper ? size - 1 - i : i, first = upper ? 0 : k + 1;
     if (reciprocals) x[k] = mul(x[k], reciprocals[k]);
     map(
         upper ? k : size - first,
         [found = -x[k]]<class V>(V& y, const V& element) {
-          constexpr bool x_leads = std::same_as<T, ComplexDouble>;
           y = x_leads ? add_product<true>(y, splat<V>(found), element)
                       : add_product<true>(y, element, splat<V>(found));
         },
@@ -101,18 +123,20 @@ struct Sweep {
         const int64_t next = lower ? 0 : 2 * (a.begin(i) - a.end(i));
         for_side(
             i, lower, false, [&](int64_t p) __attribute__((always_inline)) {
-              fetch_ahead(a.block(p + next, size), lower ? 1024 : 0);
+              fetch_ahead(a.block(p + next, size), lower ? page : 0);
               add(a.block(p, size), Dense<const T>{row(a.column(p) * size), step, 1});
             });
       };
       return multiply_rows<true, T, Size>(size, n, T{-1}, each, Dense<T>{row(i * size), step, 1});
     }
+    const auto as_it_is = [](auto b) { return b; };
+    T* const own = row(i * size);
     subtract_blocks<columns, T>(
-        size, row(i * size), [&](const auto& take) __attribute__((always_inline)) {
+        size, own, own, as_it_is, [&](const auto& take) __attribute__((always_inline)) {
           for_side(
               i, lower, !lower, [&](int64_t p) __attribute__((always_inline)) {
                 const auto block = a.block(p, size);
-                fetch_ahead(block, lower ? 1024 : -1024);
+                fetch_ahead(block, lower ? page : -page);
                 take(block, x + a.column(p) * size);
               });
         });

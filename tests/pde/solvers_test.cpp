@@ -235,6 +235,49 @@ TEST(Poisson, ErrorsWithOwnStepsAreOfSecondOrder) {
           expect_second_order<float>(std::string(x) + others, {11, 10, 12}, q, true, reduced);
 }
 
+// How far the solution is from the difference equations, with constant slopes at Neumann sides.
+double residual(const std::string& sides, const Sizes& n) {
+  Job<double> job{sides, n, 2};
+  job.init();
+  job.fill();
+  for (int s = 0; s < 2 * job.dims; ++s)
+    if (sides[s] == 'N') job.given[s].fill([=](auto) { return s - 1.5; });
+  const Array<double> right = job.f;
+  EXPECT_EQ(job.commit(), 0);
+  EXPECT_EQ(job.solve(), 0);
+
+  const int64_t step[] = {1, n[0] + 1, (n[0] + 1) * (n[1] + 1)};
+  double worst = 0;
+  for (int64_t i = 0; i < right.size(); ++i) {
+    double sum = job.q * job.f[i] - right[i];
+    bool known = false;
+    for (int d = 0; d < job.dims; ++d) {
+      const int64_t k = i / step[d] % (n[d] + 1);
+      for (const int high : {0, 1}) {
+        const bool at_end = k == (high ? n[d] : 0);
+        const char side = at_end ? sides[2 * d + high] : ' ';
+        known |= side == 'D';
+        const int64_t beside = side == 'N'   ? (high ? -1 : 1)
+                               : side == 'P' ? (high ? 1 - n[d] : n[d] - 1)
+                                             : (high ? 1 : -1);
+        if (side == 'D') continue;
+        const double slope = side == 'N' ? 2 * (2 * d + high - 1.5) / n[d] : 0;
+        sum += (job.f[i] - job.f[i + beside * step[d]] - slope) * n[d] * n[d];
+      }
+    }
+    if (!known && !(std::abs(sum) <= worst)) worst = std::abs(sum);
+  }
+  return worst;
+}
+TEST(Poisson, SmallGridsSatisfyTheDifferenceEquations) {
+  for (const std::string& sides : all_sides(3))
+    for (const int64_t n : {4, 5})
+      for (const int64_t last : {1, 2, 3}) {
+        EXPECT_LT(residual(sides, {n, 9 - n, last}), 1e-10) << sides << n << last;
+        EXPECT_LT(residual(sides.substr(0, 4), {n, last}), 1e-10) << sides << n << last;
+      }
+}
+
 // A table of eigenvalues that begin with 2 + h^2 q would leave few of them.
 TEST(Poisson, SinglePrecisionKeepsItsDigits) {
   for (const char* const sides : {"NNNN", "PPNN", "NNPP"})
@@ -423,6 +466,11 @@ TEST(Poisson, SpheresRefuseWhatTheyCannotSolve) {
   expect_failure(s, "two intervals", -1000, 10024, commit);
   s.init(), s.params.n[0] = 6, s.reals[0] = 0;
   expect_failure(s, "no length", -100, 10003, commit);
+
+  // Tables alone are no commit.
+  s.init(), s.params.n[0] = 6, s.params.state = 999;
+  EXPECT_EQ(s.commit(), 0);
+  expect_failure(s, "no set-up", -10000, 10012, [&] { return s.solve(); });
 
   s.init(), s.params.n[0] = 6;
   s.each([](double& x, auto...) { x = 1; });

@@ -2,11 +2,10 @@
 // driver, against the elements that a descriptor speaks of.
 
 #include "core/control.hpp"
-#include "core_api/sparse.hpp"
-#include "kernel_api/sparse_handles.hpp"
 #include "kernel_api/sparse_mv.hpp"
 #include "sparse/handle.hpp"
 #include "tests/sparse/products.hpp"
+#include "tests/sparse/routines.hpp"
 
 namespace qel::test {
 namespace {
@@ -250,19 +249,6 @@ TYPED_TEST(BlockProduct, leaves_empty_rows_to_beta) {
     }
 }
 
-template <class T, class Int>
-struct Routines;
-#define ROUTINES(w, Int, p, T)                                                 \
-  template <>                                                                  \
-  struct Routines<T, Int> {                                                    \
-    static constexpr auto create_bsr = qel_sparse_##p##_create_bsr_##w##_avx2; \
-    static constexpr auto hint = qel_sparse_set_mv_hint_##w##_avx2;            \
-    static constexpr auto optimize = qel_sparse_optimize_##w##_avx2;           \
-    static constexpr auto destroy = qel_sparse_destroy_##w##_avx2;             \
-    static constexpr auto mv = qel_sparse_##p##_mv_##w;                        \
-  };
-QEL_SPARSE_SDCZ(ROUTINES)
-
 TYPED_TEST(BlockProduct, goes_through_the_driver) {
   using T = typename TestFixture::T;
   using Int = typename TestFixture::Int;
@@ -279,7 +265,7 @@ TYPED_TEST(BlockProduct, goes_through_the_driver) {
           success);
       for (const int threads : {1, 4}) {
         if (threads == 4) {
-          EXPECT_EQ(Call::hint(handle, operation, &d, 10), success);
+          EXPECT_EQ(Call::mv_hint(handle, operation, &d, 10), success);
           EXPECT_EQ(Call::optimize(handle), success);
         }
         const Array<T> x(rows * size, this->random);

@@ -3,10 +3,9 @@
 #include <algorithm>
 
 #include "core/control.hpp"
-#include "core_api/sparse.hpp"
-#include "kernel_api/sparse_handles.hpp"
 #include "sparse/handle.hpp"
 #include "tests/sparse/products.hpp"
+#include "tests/sparse/routines.hpp"
 #include "tests/support/memory.hpp"
 
 namespace qel::test {
@@ -19,25 +18,6 @@ class WithThreads {
   explicit WithThreads(int32_t count) { qel_core_set_threads(count); }
   ~WithThreads() { qel_core_set_threads(0); }
 };
-
-// The drivers and the routines that make handles.
-template <class T, class Int>
-struct Routines;
-#define ROUTINES(w, Int, p, T)                                                 \
-  template <>                                                                  \
-  struct Routines<T, Int> {                                                    \
-    static constexpr auto create_csr = qel_sparse_##p##_create_csr_##w##_avx2; \
-    static constexpr auto create_csc = qel_sparse_##p##_create_csc_##w##_avx2; \
-    static constexpr auto create_coo = qel_sparse_##p##_create_coo_##w##_avx2; \
-    static constexpr auto set_value = qel_sparse_##p##_set_value_##w##_avx2;   \
-    static constexpr auto hint = qel_sparse_set_mv_hint_##w##_avx2;            \
-    static constexpr auto dot_hint = qel_sparse_set_dotmv_hint_##w##_avx2;     \
-    static constexpr auto optimize = qel_sparse_optimize_##w##_avx2;           \
-    static constexpr auto destroy = qel_sparse_destroy_##w##_avx2;             \
-    static constexpr auto mv = qel_sparse_##p##_mv_##w;                        \
-    static constexpr auto dotmv = qel_sparse_##p##_dotmv_##w;                  \
-  };
-QEL_SPARSE_SDCZ(ROUTINES)
 
 template <class Types>
 struct SparseDriver : SparseProduct<Types> {
@@ -127,7 +107,7 @@ TYPED_TEST(SparseDriver, multiplies_before_and_after_optimize) {
         const typename TestFixture::Matrix a(n, n, by_columns, entries, by_columns);
         this->expect_product(a, m, effective, n, n, m.overwrites(), "");
         if (by_columns) continue;
-        EXPECT_EQ(Call::hint(a.handle, operation, &d, 10), success);
+        EXPECT_EQ(Call::mv_hint(a.handle, operation, &d, 10), success);
         EXPECT_EQ(Call::optimize(a.handle), success);
         this->expect_product(a, m, effective, n, n, !m.is_mirrored(), " optimized");
       }
@@ -145,7 +125,7 @@ TYPED_TEST(SparseDriver, multiplies_in_slices) {
         for (int64_t i = shortest == 12 && r % 8 ? 8 : r % 100 ? 16 : shortest; i > 0; --i)
           entries.push_back({r, this->random.integer(0, m - 1), this->random.template value<T>()});
       const typename TestFixture::Matrix a(m, m, 1, entries, false);
-      EXPECT_EQ(Call::dot_hint(a.handle, SparseOp::none, &whole, 10), success);
+      EXPECT_EQ(Call::dotmv_hint(a.handle, SparseOp::none, &whole, 10), success);
       EXPECT_EQ(Call::optimize(a.handle), success);
       EXPECT_EQ(a.handle->hints->plan != nullptr, shortest == 15);
       this->expect_product(a, {whole, SparseOp::none, false}, entries, m, m, true, " in slices");
@@ -166,7 +146,7 @@ TYPED_TEST(SparseDriver, multiplies_what_is_not_square_or_has_no_values) {
           if (operation != SparseOp::none) std::swap(e.row, e.column);
         }
         const typename TestFixture::Matrix a(m, n, 0, entries, false, pattern);
-        Call::hint(a.handle, operation, &whole, 10);
+        Call::mv_hint(a.handle, operation, &whole, 10);
         Call::optimize(a.handle);
         const bool turned = operation != SparseOp::none;
         this->expect_product(a, {whole, operation, false}, effective, turned ? n : m,
@@ -182,7 +162,7 @@ TYPED_TEST(SparseDriver, sees_changed_values) {
     const T one{1}, zero{};
     const typename TestFixture::Matrix a(
         2, 2, 0, {{0, 0, one}, {0, 1, one}, {1, 0, one}, {1, 1, one}}, false);
-    Call::hint(a.handle, operation, &whole, 10);
+    Call::mv_hint(a.handle, operation, &whole, 10);
     const T x[] = {one, zero};
     T y[2];
     for (const int value : {5, 6}) {

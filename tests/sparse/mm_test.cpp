@@ -4,12 +4,11 @@
 #include <algorithm>
 
 #include "core/control.hpp"
-#include "core_api/sparse.hpp"
-#include "kernel_api/sparse_handles.hpp"
 #include "kernel_api/sparse_mm.hpp"
 #include "sparse/handle.hpp"
 #include "tests/sparse/joined.hpp"
 #include "tests/sparse/products.hpp"
+#include "tests/sparse/routines.hpp"
 #include "tests/spblas/dense.hpp"
 #include "tests/support/memory.hpp"
 
@@ -198,21 +197,6 @@ TYPED_TEST(SparseTimesDense, rounds_as_stated) {
 
 // ---- the driver ----
 
-template <class T, class Int>
-struct Routines;
-#define ROUTINES(w, Int, p, T)                                                 \
-  template <>                                                                  \
-  struct Routines<T, Int> {                                                    \
-    static constexpr auto create_csr = qel_sparse_##p##_create_csr_##w##_avx2; \
-    static constexpr auto create_csc = qel_sparse_##p##_create_csc_##w##_avx2; \
-    static constexpr auto create_bsr = qel_sparse_##p##_create_bsr_##w##_avx2; \
-    static constexpr auto hint = qel_sparse_set_mm_hint_##w##_avx2;            \
-    static constexpr auto optimize = qel_sparse_optimize_##w##_avx2;           \
-    static constexpr auto destroy = qel_sparse_destroy_##w##_avx2;             \
-    static constexpr auto mm = qel_sparse_##p##_mm_##w;                        \
-  };
-QEL_SPARSE_SDCZ(ROUTINES)
-
 TYPED_TEST(SparseTimesDense, goes_every_road_of_the_driver) {
   using T = typename TestFixture::T;
   using Int = typename TestFixture::Int;
@@ -248,7 +232,7 @@ TYPED_TEST(SparseTimesDense, goes_every_road_of_the_driver) {
             for (const auto layout : {MatrixLayout::row_major, MatrixLayout::column_major}) {
               const bool by_columns = layout == MatrixLayout::column_major;
               if (optimized) {
-                EXPECT_EQ(Call::hint(a, operation, &kind, layout, columns, 10),
+                EXPECT_EQ(Call::mm_hint(a, operation, &kind, layout, columns, 10),
                           csc ? not_supported : success);
                 EXPECT_EQ(Call::optimize(a), success);
               }

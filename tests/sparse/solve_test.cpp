@@ -3,12 +3,11 @@
 
 #include "core/control.hpp"
 #include "core_api/lapack.hpp"
-#include "core_api/sparse.hpp"
-#include "kernel_api/sparse_handles.hpp"
 #include "kernel_api/sparse_solves.hpp"
 #include "kernel_api/spblas.hpp"
 #include "sparse/handle.hpp"
 #include "tests/sparse/products.hpp"
+#include "tests/sparse/routines.hpp"
 #include "tests/support/call.hpp"
 #include "tests/support/memory.hpp"
 
@@ -178,6 +177,27 @@ TYPED_TEST(SparseSolve, solves_with_the_diagonal) {
       if (name[4] == 'c')
         for (auto& e : elements) e.value = conj(e.value);
       this->expect_solution(elements, x, alpha, b, name);
+    }
+}
+
+// Neither the square of a diagonal nor its parts take a quotient out of range.
+TYPED_TEST(SparseSolve, divides_by_large_and_small_numbers) {
+  using T = typename TestFixture::T;
+  using Int = typename TestFixture::Int;
+  using R = Real<T>;
+  using Limits = std::numeric_limits<R>;
+  const auto divide =
+      this->template kernel<int32_t(QEL_SPARSE_SV_DIAGONAL(T, Int))>("csr_ntd_sv_ker");
+  for (const R size : {R{1}, Limits::max() / 8, Limits::min() * 8})
+    for (int i = 0; i < 20; ++i) {
+      T d = mul(T{size}, this->random.template value<T>()), x;
+      if constexpr (Complex<T>)
+        if (i < 4) d = {i == 1 ? 0 : size, i == 0 ? 0 : i == 3 ? -size : size};
+      const T b = mul(T{size}, this->random.template value<T>());
+      const Int at = 0;
+      divide(0, 0, T{1}, &d, nullptr, nullptr, &at, &b, &x);
+      const Wide<T> want = wide(b) / wide(d);
+      EXPECT_LT(distance(x, want, std::abs(want)), 8) << size << ' ' << i;
     }
 }
 
@@ -399,23 +419,6 @@ TYPED_TEST(SparseSolve, takes_blocks_as_the_classic_solve) {
 
 using enum SparseStatus;
 
-template <class T, class Int>
-struct Routines;
-#define ROUTINES(w, Int, p, T)                                                 \
-  template <>                                                                  \
-  struct Routines<T, Int> {                                                    \
-    static constexpr auto create_csr = qel_sparse_##p##_create_csr_##w##_avx2; \
-    static constexpr auto create_csc = qel_sparse_##p##_create_csc_##w##_avx2; \
-    static constexpr auto create_bsr = qel_sparse_##p##_create_bsr_##w##_avx2; \
-    static constexpr auto hint = qel_sparse_set_sv_hint_##w##_avx2;            \
-    static constexpr auto dense_hint = qel_sparse_set_sm_hint_##w##_avx2;      \
-    static constexpr auto optimize = qel_sparse_optimize_##w##_avx2;           \
-    static constexpr auto destroy = qel_sparse_destroy_##w##_avx2;             \
-    static constexpr auto trsv = qel_sparse_##p##_trsv_##w;                    \
-    static constexpr auto trsm = qel_sparse_##p##_trsm_##w;                    \
-  };
-QEL_SPARSE_SDCZ(ROUTINES)
-
 template <class Types>
 struct SparseSolveDriver : SparseSolve<Types> {
   using typename SparseSolve<Types>::T;
@@ -524,7 +527,7 @@ TYPED_TEST(SparseSolveDriver, solves_with_every_format_with_and_without_a_plan) 
         Array<T> x;
         this->expect_solved(h, operation, bit(5), &x);
         if (format == csc) continue;  // takes no hints for solves
-        EXPECT_EQ(Call::hint(h.handle, operation, &d, 10), success);
+        EXPECT_EQ(Call::sv_hint(h.handle, operation, &d, 10), success);
         EXPECT_EQ(Call::optimize(h.handle), success);
         EXPECT_TRUE(h.handle->hints->plan);
         this->expect_solved(h, operation, bit(5), &x);
@@ -556,8 +559,7 @@ TYPED_TEST(SparseSolveDriver, does_without_memory_what_it_can) {
       }
       EXPECT_EQ(status, no_memory);
     }
-    EXPECT_EQ(Call::dense_hint(h.handle, SparseOp::none, &d, MatrixLayout::row_major, 2, 10),
-              success);
+    EXPECT_EQ(Call::sm_hint(h.handle, SparseOp::none, &d, MatrixLayout::row_major, 2, 10), success);
     {
       const RefuseAllocation refuse(1, true);
       EXPECT_EQ(Call::optimize(h.handle), success);

@@ -84,8 +84,8 @@ template <class V>
 // For divisions by z as products with conj(z) / |z|^2: z is d / scale, the scale being one but for
 // extreme lanes.
 template <Re fused, class V>
-struct Divisor {
-  explicit Divisor(Split<V> z) : d(z), square(square_of(z)), scale(splat<V>(RealIn<V>{1})) {
+struct NormDivisor {
+  explicit NormDivisor(Split<V> z) : d(z), square(square_of(z)), scale(splat<V>(RealIn<V>{1})) {
     if (!is_extreme(square)) return;
     scale = moderating_scale(square, z.re, z.im);
     d = {z.re * scale, z.im * scale};

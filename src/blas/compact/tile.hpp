@@ -118,8 +118,9 @@ template <int H, int W, Shape shape = Shape::full, class Step, class E, class De
   for (int64_t group = 0; group < groups; ++group) {
     E t[H][W];
     start(t, c, group);
-    for (int64_t p = 0; p < k; p += terms<Step>) {
-      if constexpr (terms < Step >> 1) {
+    constexpr int at_once = terms<Step>;
+    for (int64_t p = 0; p < k; p += at_once) {
+      if constexpr (at_once > 1) {
         for_each_of<H, W>(
             [&](int i, int j) { t[i][j] = step(t[i][j], x.from(i, p), y.from(p, j)); });
       } else if constexpr (H < W) {

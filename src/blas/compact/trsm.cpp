@@ -62,7 +62,7 @@ struct ComplexRule {
   bool upper_right;
 
   void prepare(int i, int64_t group, E pivot, bool first) const {
-    const Divisor<Re::ii, Part<E>> by(pivot);
+    const NormDivisor<Re::ii, Part<E>> by(pivot);
     const E d = conjugated ? by.d : conj(by.d);
     const auto r = one<Part<E>>() / by.square;
     if (diagonal == Diagonal::divide) {

@@ -154,9 +154,9 @@ inline T sum_pairs(Vec<T, N> a) {
   else
     return ((a[0] + a[1]) + (a[2] + a[3])) + ((a[4] + a[5]) + (a[6] + a[7]));
 }
-// The same for four at once.
+// The same for four at once. A call would move them all through memory.
 template <std::floating_point T, int N>
-inline Vec<T, 4> sum_pairs(const Vec<T, N> (&a)[4]) {
+[[gnu::always_inline]] inline Vec<T, 4> sum_pairs(const Vec<T, N> (&a)[4]) {
   Vec<T, 4> sum[N / 4], x[4];
 #pragma GCC unroll 2
   for (int part = 0; part < N / 4; ++part) {

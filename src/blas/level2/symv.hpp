@@ -32,10 +32,11 @@ template <class T>
 inline constexpr int64_t symv_whole = std::same_as<T, double> ? 1199 : 2399;
 
 // y += alpha * A * t for m rows of C columns, or y := that; sum[c] += a(i, c) * x_i lane by lane. y
-// takes four columns at a time.
+// takes four columns at a time. A function of its own has all registers for its loop.
 template <bool far, int C, class T>
-inline void add_symmetric_rows(int64_t m, T alpha, const T* a, int64_t lda, const T (&t)[C],
-                               const T* x, T* y, bool overwrite, Vec<T> (&sum)[C]) {
+[[gnu::noinline]] void add_symmetric_rows(int64_t m, T alpha, const T* a, int64_t lda,
+                                          const T (&t)[C], const T* x, T* y, bool overwrite,
+                                          Vec<T> (&sum)[C]) {
   using V = Vec<T>;
   constexpr int width = std::min(C, 4);
   sum_in_lanes(m, sum, [=](int64_t i, auto& sum, int64_t count) {
@@ -94,7 +95,7 @@ void symv_panel(Uplo uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t ld
       const auto above = detail::first_lanes<T, V::lanes>(lane);
       return upper ? select(above, yes, no) : select(above, no, yes);
     };
-    const auto add_columns = [&]<int h, int C>() {
+    const auto add_columns = [&]<int h, int C>() __attribute__((always_inline)) {
       const T* const columns = a + (j + h) * lda;
       T t[C];
       V sum[C], column[C];

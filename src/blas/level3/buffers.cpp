@@ -222,8 +222,6 @@ void choose_scheme(const blk_info& blocking, Bufs<Matrix>* bufs) {
 
 template <class T>
 constexpr int64_t most_rows = 40000 / sizeof(T);
-template <class T>
-constexpr int64_t most_columns = 1536 / sizeof(T);
 constexpr int64_t few_columns = 24;  // for products of little depth
 
 int64_t depth_of_block(int64_t k, int64_t half, int64_t most = 192) {

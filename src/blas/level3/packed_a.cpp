@@ -51,9 +51,6 @@ Panel<T> allocate(int64_t count) {
 }
 
 template <class T>
-constexpr int64_t most_columns = 1536 / sizeof(T);  // of a block of B
-
-template <class T>
 int64_t block_columns(int64_t n) {
   constexpr int64_t tile = tile_columns<T>;
   return std::clamp(round_up(n, tile), tile, most_columns<T>);
@@ -250,23 +247,23 @@ int64_t run(const Arguments<T>& x, GemmInternalPhase phase, void** slot, const T
       phase == Phase::create || phase == Phase::invalidate || phase == Phase::destroy;
   if (for_one && !member.leads()) return 0;
   const auto handle = reinterpret_cast<PackedA<T>**>(slot);
-  if (handle && phase == Phase::create) return create(x, handle, team);
-
-  PackedA<T>* const packed = handle ? *handle : nullptr;
+  PackedA<T>* const packed = handle && phase != Phase::create ? *handle : nullptr;
   GemmPackedARecord<T>* const record = packed ? packed->record(team ? *team->index : 0) : nullptr;
-  if (phase == Phase::compute) return compute(x, packed, record, team, member);
-  if (!record) return 1;
   switch (phase) {
+    case Phase::create:
+      return handle ? create(x, handle, team) : 1;
     case Phase::pack:
-      return record->pack(x, member);
+      return record ? record->pack(x, member) : 1;
+    case Phase::compute:
+      return compute(x, packed, record, team, member);
     case Phase::invalidate:
-      record->invalidate();
-      return 0;
+      if (record) record->invalidate();
+      return !record;
     case Phase::destroy:
-      destroy(std::exchange(*handle, nullptr));
-      return 0;
+      if (record) destroy(std::exchange(*handle, nullptr));
+      return !record;
     case Phase::query:
-      return !team;
+      return !record || !team;
     default:
       return 1;
   }

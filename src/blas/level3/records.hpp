@@ -17,6 +17,9 @@ template <class T>
 inline constexpr int tile_rows = 96 / sizeof(T);
 template <class T>
 inline constexpr int tile_columns = Complex<T> ? 2 : 4;
+// Of B that are packed at a time.
+template <class T>
+inline constexpr int64_t most_columns = 1536 / sizeof(T);
 
 // A smaller m, when only A is transposed, or else a smaller n is not worth packing for.
 template <class T>

@@ -49,7 +49,7 @@ struct NativeRounding {
   }
   template <class E>
   static E reciprocal(E z) {
-    const Divisor<Re::rr, Part<E>> by(z);
+    const NormDivisor<Re::rr, Part<E>> by(z);
     const Part<E> zero{};
     return {fma(by.d.im, zero, by.d.re) / by.square * by.scale,
             fma(by.d.re, zero, -by.d.im) / by.square * by.scale};

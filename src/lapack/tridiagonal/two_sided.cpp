@@ -41,7 +41,7 @@ inline T reciprocal(T p) {
   if constexpr (std::same_as<T, ComplexFloat>) {
     return qel::reciprocal(p, false);
   } else {
-    return Divisor<T>(p, Tie::imaginary).reciprocal();
+    return SmithDivisor<T>(p, Tie::imaginary).reciprocal();
   }
 }
 

@@ -1,0 +1,117 @@
+// Smoothers of sparse matrices: a step on the neighbours of points in a plane or a cube.
+
+#include "kernel_api/sparse_smoothers.hpp"
+
+#include <cmath>
+
+#include "bench/support.hpp"
+
+#define DECLARE(w, Int, p, T)                                                                  \
+  QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_csr__g_n_symgs_def_##w##_avx2,                 \
+                      QEL_SPARSE_SYMGS_DEF(T, Int))                                            \
+  QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_csr_lu_smoother_def_ker_##w##_avx2,            \
+                      QEL_SPARSE_LU_ROWS(T, Int))                                              \
+  QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_csr_seq_fw_sor_def_##w##_avx2,                 \
+                      QEL_SPARSE_SOR(T, Int))                                                  \
+  QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_bsr_ng_lu_smoother_lower_solve_def_##w##_avx2, \
+                      QEL_SPARSE_LU_DOWN(T, Int))                                              \
+  QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_bsr_ng_lu_smoother_upper_solve_def_##w##_avx2, \
+                      QEL_SPARSE_LU_UP(T, Int))
+
+DECLARE(i4, int32_t, s, float)
+DECLARE(i8, int64_t, d, double)
+
+namespace qel::bench {
+namespace {
+
+using namespace sparse;
+
+enum class Part { all, beside, lower, upper };
+
+// Rows in a working set beyond the caches. 5 points are those of a plane, 27 those of a cube.
+template <class T, class Int>
+struct Grid {
+  std::vector<Int> begin{0}, column;
+  std::vector<T> value, diagonal, b, x;
+  int64_t n;
+
+  Grid(int64_t points, Part part, int64_t size = 1) {
+    const int64_t block = size * size, bytes = block * sizeof(T) + sizeof(Int);
+    n = in_memory / bytes / points;
+    const int64_t side = points == 27 ? std::cbrt(n) : std::sqrt(n);
+    for (int64_t r = 0; r < n; ++r) {
+      for (int64_t i = 0; i < points; ++i) {
+        const int64_t plane[] = {-side, -1, 0, 1, side},
+                      cube = ((i / 9 - 1) * side + i / 3 % 3 - 1) * side + i % 3 - 1;
+        const int64_t c = r + (points == 27 ? cube : plane[i]);
+        if (c < 0 || c >= n || (part == Part::beside && c == r) || (part == Part::lower && c > r) ||
+            (part == Part::upper && c < r))
+          continue;
+        column.push_back(c), value.insert(value.end(), block, c == r ? T(points) : T(-1) / size);
+      }
+      begin.push_back(column.size());
+    }
+    diagonal.assign(n, points), b.assign(n * size, 1), x.assign(n * size, 0);
+  }
+  double bytes(int64_t passes, int64_t vectors) const {
+    return passes * (value.size() * sizeof(T) + (column.size() + n) * sizeof(Int) +
+                     vectors * x.size() * sizeof(T));
+  }
+};
+
+#define SMOOTHERS(w, Int, p, T)                                                                    \
+  void lu_##p(benchmark::State& state) {                                                           \
+    Grid<T, Int> a(state.range(0), Part::beside);                                                  \
+    read(state, a.bytes(2, 3), [&] {                                                               \
+      qel_sparse_##p##_csr_lu_smoother_def_ker_##w##_avx2(                                         \
+          0, a.n, nullptr, a.diagonal.data(), a.value.data(), a.begin.data(), a.column.data(),     \
+          a.x.data(), a.b.data());                                                                 \
+    });                                                                                            \
+    set_goal(state, state.range(0) == 27 && sizeof(T) == 8 ? 0.5 : 0);                             \
+  }                                                                                                \
+  BENCHMARK(lu_##p)->Name("sparse_lu_smoother_" #p)->Arg(5)->Arg(27);                              \
+  void sor_##p(benchmark::State& state) {                                                          \
+    Grid<T, Int> a(state.range(0), Part::all);                                                     \
+    read(state, a.bytes(1, 2), [&] {                                                               \
+      qel_sparse_##p##_csr_seq_fw_sor_def_##w##_avx2(a.n, nullptr, 1, 1.2, 0, 0, a.begin.data(),   \
+                                                     a.begin.data() + 1, a.column.data(),          \
+                                                     a.value.data(), a.x.data(), a.b.data());      \
+    });                                                                                            \
+    set_goal(state, state.range(0) == 27 && sizeof(T) == 8 ? 0.45 : 0);                            \
+  }                                                                                                \
+  BENCHMARK(sor_##p)->Name("sparse_sor_" #p)->Arg(5)->Arg(27);                                     \
+  void symgs_##p(benchmark::State& state) {                                                        \
+    const bool lower = state.range(1);                                                             \
+    Grid<T, Int> a(state.range(0), lower ? Part::lower : Part::upper);                             \
+    const SparseMatrixDescriptor matrix{SparseMatrixKind::symmetric,                               \
+                                        lower ? SparseFill::lower : SparseFill::upper};            \
+    read(state, a.bytes(lower ? 3 : 2, 4), [&] {                                                   \
+      qel_sparse_##p##_csr__g_n_symgs_def_##w##_avx2(a.n, 0, a.value.data(), a.begin.data(),       \
+                                                     a.begin.data() + 1, a.column.data(), 1,       \
+                                                     a.b.data(), a.x.data(), &matrix);             \
+    });                                                                                            \
+    set_goal(state, state.range(0) != 27 || sizeof(T) != 8 ? 0 : lower ? 0.55 : 0.4);              \
+  }                                                                                                \
+  BENCHMARK(symgs_##p)                                                                             \
+      ->Name("sparse_symgs_" #p)                                                                   \
+      ->ArgNames({"", "lower"})                                                                    \
+      ->ArgsProduct({{5, 27}, {0, 1}});                                                            \
+  void block_lu_##p(benchmark::State& state) {                                                     \
+    const Int size = state.range(1);                                                               \
+    Grid<T, Int> a(state.range(0), Part::all, size);                                               \
+    std::vector<T> inverses(a.n*size*size, T(1) / 100), y = a.x;                                   \
+    read(state, a.bytes(2, size + 2), [&] {                                                        \
+      qel_sparse_##p##_bsr_ng_lu_smoother_lower_solve_def_##w##_avx2(                              \
+          0, a.n, inverses.data(), size, nullptr, a.value.data(), a.begin.data(), a.column.data(), \
+          a.b.data(), a.x.data());                                                                 \
+      qel_sparse_##p##_bsr_ng_lu_smoother_upper_solve_def_##w##_avx2(                              \
+          0, a.n, a.n, inverses.data(), size, nullptr, a.value.data(), a.begin.data(),             \
+          a.column.data(), a.x.data(), y.data());                                                  \
+    });                                                                                            \
+  }                                                                                                \
+  BENCHMARK(block_lu_##p)->Name("sparse_block_lu_smoother_" #p)->ArgsProduct({{5, 27}, {3, 4}});
+SMOOTHERS(i4, int32_t, s, float)
+SMOOTHERS(i8, int64_t, d, double)
+
+}  // namespace
+}  // namespace qel::bench

@@ -1,0 +1,260 @@
+// Smoothers with a sparse matrix behind a handle, on one thread: a row waits for the one before it.
+
+#include "core/sparse.hpp"
+#include "core_api/lapack.hpp"
+#include "kernel_api/sparse_smoothers.hpp"
+#include "sparse/convert.hpp"
+
+using namespace qel;
+using namespace qel::sparse;
+
+#define FOR_KERNELS(M, w, Int, p, T)                                               \
+  M(int32_t, csr__g_n_symgs_def, w, p, QEL_SPARSE_SYMGS_DEF(T, Int))               \
+  M(int32_t, csr__g_n_symgs_mv_def, w, p, QEL_SPARSE_SYMGS_MV_DEF(T, Int))         \
+  M(int32_t, csr_lu_smoother_def_ker, w, p, QEL_SPARSE_LU_ROWS(T, Int))            \
+  M(int32_t, csr_seq_fw_sor_def, w, p, QEL_SPARSE_SOR(T, Int))                     \
+  M(int32_t, bsr_ng_lu_smoother_lower_solve_def, w, p, QEL_SPARSE_LU_DOWN(T, Int)) \
+  M(int32_t, bsr_ng_lu_smoother_upper_solve_def, w, p, QEL_SPARSE_LU_UP(T, Int))
+QEL_SPARSE_KERNELS
+
+namespace {
+
+using enum SparseStatus;
+
+constexpr SparseMatrixDescriptor general{SparseMatrixKind::general};
+
+// ---- what the LU smoother works with ----
+
+template <class T, class Int>
+struct LuRows : Plan, Kernels<T, Int> {
+  std::unique_ptr<MatrixRecord<Int>> own;  // rows without their diagonal, or blocks by rows
+  const MatrixRecord<Int>* rows;
+  Array<T> diagonal;  // its elements, or the inverses of its blocks
+
+  SparseStatus prepare(const SparseMatrixHandle<Int>& a) {
+    const MatrixRecord<Int>& m = *a.matrix;
+    const int64_t n = m.block_size;
+    const bool blocks = a.format == SparseFormat::bsr, turned = m.col_major_blocks && n > 1;
+    const bool fit = blocks && !turned && m.contiguous();
+    if (!blocks)
+      own = new_rows<Int>(m.rows, m.cols, 0, 1, stored(m), sizeof(T));
+    else if (turned)
+      own = reblocked<T>(m, n, MatrixLayout::row_major);
+    else if (!fit)
+      own = compressed(m, a.value_type, false);
+    rows = fit ? &m : own.get();
+    if (!rows || !diagonal.make(m.rows * n * n * sizeof(T))) return no_memory;
+    if (!take_diagonal(blocks ? *rows : m)) return invalid_value;
+    if (blocks) return invert_diagonal(n) ? success : no_memory;
+    take_others(m);
+    return success;
+  }
+
+ private:
+  // Elements that stand twice add up. False when a row has none.
+  bool take_diagonal(const MatrixRecord<Int>& m) {
+    const int64_t area = int64_t{m.block_size} * m.block_size;
+    const T* const value = static_cast<const T*>(m.values.data);
+    std::fill_n(diagonal.data, m.rows * area, T{});
+    int64_t found = 0;  // rows
+    for_entries<false>(m, [&](int64_t r, int64_t c, int64_t from) {
+      if (c != r || r > found) return;
+      for (int64_t i = 0; i < area; ++i) diagonal.data[r * area + i] += value[from * area + i];
+      found = r + 1;
+    });
+    return found == m.rows;
+  }
+
+  void take_others(const MatrixRecord<Int>& m) {
+    T* const value = static_cast<T*>(own->values.data);
+    int64_t to = own->row_begin.data[0] = 0;
+    for_entries<false>(m, [&](int64_t r, int64_t c, int64_t from) {
+      if (c != r)
+        own->col_index.data[to] = c, value[to++] = static_cast<const T*>(m.values.data)[from];
+      own->row_end.data[r] = to;
+    });
+  }
+
+  // Blocks by rows are their transposes by columns, and so are their inverses.
+  bool invert_diagonal(int64_t n) {
+    Array<T> factors;
+    Array<int64_t> pivots;
+    if (!factors.make(n * n * sizeof(T)) || !pivots.make(n * sizeof(int64_t))) return false;
+    for (int64_t r = 0; r < rows->rows; ++r) {
+      T* const block = diagonal.data + r * n * n;
+      int64_t info = 0;
+      std::copy_n(block, n * n, factors.data);
+      std::fill_n(block, n * n, T{});
+      for (int64_t i = 0; i < n; ++i) block[i * (n + 1)] = T{1};
+      core::Lu<T>::factor(&n, &n, factors.data, &n, pivots.data, &info);
+      core::Lu<T>::solve("N", &n, &n, factors.data, &n, pivots.data, block, &n, &info);
+    }
+    return true;
+  }
+};
+
+template <class Int>
+SparseStatus optimize(SparseMatrixHandle<Int>* a, HintRecord* hint) {
+  const Use& use = hint->use;
+  if (use.matrix != general || use.operation != SparseOp::none || !a->matrix->values.data)
+    return success;
+  return with_type(a->value_type, [&]<class T>(T) {
+    std::unique_ptr<LuRows<T, Int>> made(new (std::nothrow) LuRows<T, Int>);
+    const SparseStatus status = made ? made->prepare(*a) : no_memory;
+    if (status == success) hint->plan = std::move(made);
+    return status;
+  });
+}
+
+// ---- steps ----
+
+template <class T, class Int>
+struct Smoother : Kernels<T, Int> {
+  const SparseMatrixHandle<Int>& a;
+  const MatrixRecord<Int>& m = *a.matrix;
+  const T* values = static_cast<const T*>(m.values.data);
+  const Int* end = (m.col_index.data ? m.row_end : m.row_begin).data;  // without columns no entries
+
+  // x := alpha * x, and a step.
+  SparseStatus lu(Task task, T alpha, const T* b, T* x) const {
+    const auto* rows = static_cast<const LuRows<T, Int>*>(a.plan({task, SparseOp::none, general}));
+    LuRows<T, Int> made;
+    if (!rows) {
+      if (const SparseStatus status = made.prepare(a); status != success) return status;
+      rows = &made;
+    }
+    if (a.format == SparseFormat::bsr) return lu_of_blocks(*rows, b, x);
+    if (!is_one(alpha))
+      for (int64_t i = 0; i < m.rows; ++i) x[i] = is_zero(alpha) ? T{} : mul(alpha, x[i]);
+    const MatrixRecord<Int>& r = *rows->rows;
+    return SparseStatus(this->csr_lu_smoother_def_ker(0, m.rows, nullptr, rows->diagonal.data,
+                                                      static_cast<const T*>(r.values.data),
+                                                      r.row_begin.data, r.col_index.data, x, b));
+  }
+
+  SparseStatus symgs(const SparseMatrixDescriptor& matrix, T alpha, const T* b, T* x, T* y) const {
+    const auto call = [&](const auto& kernel, auto... result) {
+      return SparseStatus(kernel(m.rows, m.index_base, values, m.row_begin.data, end,
+                                 m.col_index.data, alpha, b, x, result..., &matrix));
+    };
+    return y ? call(this->csr__g_n_symgs_mv_def, y) : call(this->csr__g_n_symgs_def);
+  }
+
+  SparseStatus sor(bool unit, T omega, T alpha, const T* b, T* x) const {
+    int64_t found = 0;  // rows with a diagonal
+    if (!unit)
+      for_entries<false>(m, [&](int64_t r, int64_t c, int64_t) { found += c == r && r == found; });
+    if (!unit && found < m.rows) return invalid_value;
+    return SparseStatus(this->csr_seq_fw_sor_def(m.rows, nullptr, alpha, omega, unit, m.index_base,
+                                                 m.row_begin.data, end, m.col_index.data, values, x,
+                                                 b));
+  }
+
+ private:
+  // x += what solves for b - A * x.
+  SparseStatus lu_of_blocks(const LuRows<T, Int>& rows, const T* b, T* x) const {
+    const MatrixRecord<Int>& r = *rows.rows;
+    const int64_t n = int64_t{r.rows} * r.block_size;
+    const core::Work<T> work(2 * n, 64);
+    if (!work.data) return n ? no_memory : success;
+    T *const left = work.data, *const z = left + n;
+    std::copy_n(b, n, left);
+    if (const SparseStatus status =
+            multiply_vector<T, Int>(SparseOp::none, &general, &a, T{-1}, x, T{1}, left);
+        status != success)
+      return status;
+    const T* const blocks = static_cast<const T*>(r.values.data);
+    this->bsr_ng_lu_smoother_lower_solve_def(0, r.rows, rows.diagonal.data, r.block_size, nullptr,
+                                             blocks, r.row_begin.data, r.col_index.data, left, z);
+    return SparseStatus(this->bsr_ng_lu_smoother_upper_solve_def(
+        0, r.rows, r.rows, rows.diagonal.data, r.block_size, nullptr, blocks, r.row_begin.data,
+        r.col_index.data, z, x));
+  }
+};
+
+template <class T, class Int>
+SparseStatus check_square(SparseOp operation, const SparseMatrixDescriptor* descriptor,
+                          const SparseMatrixHandle<Int>* a,
+                          std::initializer_list<const void*> operands,
+                          std::initializer_list<SparseFormat> formats,
+                          SparseMatrixDescriptor& matrix) {
+  const SparseStatus status = check<T>(operation, descriptor, a, operands, formats, matrix);
+  if (status != success) return status;
+  const MatrixRecord<Int>& m = *a->matrix;
+  if (m.rows != m.cols) return invalid_value;
+  return m.values.data || !m.col_index.data ? success : not_supported;
+}
+
+template <class T, class Int>
+SparseStatus symgs(SparseOp operation, const SparseMatrixDescriptor* descriptor,
+                   const SparseMatrixHandle<Int>* a, T alpha, const T* b, T* x, T* y,
+                   bool with_product) {
+  SparseMatrixDescriptor matrix;
+  SparseStatus status = check_square<T>(operation, descriptor, a, {b, x, with_product ? y : x},
+                                        {SparseFormat::csr}, matrix);
+  if (status != success) return status;
+  const bool whole = matrix == general;
+  const bool symmetrical = matrix.matrix_kind == SparseMatrixKind::symmetric ||
+                           (matrix.matrix_kind == SparseMatrixKind::hermitian && !Complex<T>);
+  if ((!whole && !symmetrical) || matrix.diag == SparseDiag::unit ||
+      operation > (whole ? SparseOp::none : SparseOp::transpose))
+    return not_supported;
+  const Smoother<T, Int> smoother{{}, *a};
+  if (!whole) return smoother.symgs(matrix, alpha, b, x, y);
+  status = smoother.lu(Task::symgs, alpha, b, x);
+  if (status != success || !y) return status;
+  return multiply_vector<T, Int>(operation, &matrix, a, T{1}, x, T{}, y);
+}
+
+template <class T, class Int>
+SparseStatus lu_smoother(SparseOp operation, const SparseMatrixDescriptor* descriptor,
+                         const SparseMatrixHandle<Int>* a, const T* b, T* x) {
+  SparseMatrixDescriptor matrix;
+  SparseStatus status = check_square<T>(operation, descriptor, a, {b, x},
+                                        {SparseFormat::csr, SparseFormat::bsr}, matrix);
+  if (status != success) return status;
+  if (matrix != general || operation != SparseOp::none) return not_supported;
+  const Smoother<T, Int> smoother{{}, *a};
+  return smoother.lu(Task::lu_smoother, T{1}, b, x);
+}
+
+template <class T, class Int>
+SparseStatus sorv(uint32_t kind, const SparseMatrixDescriptor* descriptor,
+                  const SparseMatrixHandle<Int>* a, T omega, T alpha, const T* b, T* x) {
+  SparseMatrixDescriptor matrix;
+  SparseStatus status =
+      check_square<T>(SparseOp::none, descriptor, a, {b, x}, {SparseFormat::csr}, matrix);
+  if (status != success) return status;
+  if (kind - 110 > 2) return invalid_value;
+  const bool whole = matrix == general || (matrix.matrix_kind == SparseMatrixKind::symmetric &&
+                                           matrix.fill == SparseFill::full);
+  if (kind != 110 || !whole) return not_supported;
+  const Smoother<T, Int> smoother{{}, *a};
+  return smoother.sor(matrix.diag == SparseDiag::unit, omega, alpha, b, x);
+}
+
+}  // namespace
+
+#define SMOOTHERS(w, Int, p, T)                                                              \
+  QEL_EXPORT SparseStatus qel_sparse_##p##_symgs_##w(QEL_SPARSE_SMOOTH(T, Int)) {            \
+    return symgs<T, Int>(operation, descriptor, a, alpha, b, x, nullptr, false);             \
+  }                                                                                          \
+  QEL_EXPORT SparseStatus qel_sparse_##p##_symgs_mv_##w(QEL_SPARSE_SMOOTH(T, Int), T* y) {   \
+    return symgs<T, Int>(operation, descriptor, a, alpha, b, x, y, true);                    \
+  }                                                                                          \
+  QEL_EXPORT SparseStatus qel_sparse_##p##_lu_smoother_##w(QEL_SPARSE_LU_SMOOTHER(T, Int)) { \
+    return lu_smoother(operation, descriptor, a, b, x);                                      \
+  }                                                                                          \
+  QEL_EXPORT SparseStatus qel_sparse_##p##_sorv_##w(QEL_SPARSE_SORV(T, Int)) {               \
+    return sorv(kind, descriptor, a, omega, alpha, b, x);                                    \
+  }
+QEL_SPARSE_SDCZ(SMOOTHERS)
+
+#define OPTIMIZE(w, Int, routine)                                                         \
+  QEL_EXPORT SparseStatus qel_sparse_optimize_##routine##_##w(SparseMatrixHandle<Int>* a, \
+                                                              HintRecord* hint) {         \
+    return optimize(a, hint);                                                             \
+  }
+QEL_SPARSE_WIDTHS(OPTIMIZE, csr_symgs)
+QEL_SPARSE_WIDTHS(OPTIMIZE, csr_lu_smoother)
+QEL_SPARSE_WIDTHS(OPTIMIZE, bsr_lu_smoother)

@@ -1,0 +1,208 @@
+// Smoothers on the rows of a matrix: LU, over-relaxation, and the product that goes with it. Each
+// row waits for the one before it.
+
+#include "kernel_api/sparse_smoothers.hpp"
+#include "sparse/orders.hpp"
+
+using namespace qel;
+using namespace qel::sparse;
+
+namespace qel::sparse {
+namespace {
+
+// Positions of rows that count from 0.
+template <class Int>
+constexpr Int zero = 0;
+
+// Complex products one by one, from the last entry on.
+constexpr SumPlan from_end{{}, Rest::backwards};
+
+// Rows of a few entries each that follow each other. Their columns are offsets.
+template <class T>
+struct PackedRows {
+  const T* value;
+  const int16_t* offset;
+  Row<T, int16_t> next(int64_t count) {
+    return {std::exchange(value, value + count), std::exchange(offset, offset + count), count};
+  }
+};
+
+// ---- LU ----
+
+// left less the row's products with x. Rows without their diagonal had it in the middle, if they
+// are in order. The side that was solved earlier goes first, then the other one towards the
+// diagonal: the newest unknown comes last.
+template <class T, class Int>
+T subtract_both(const Row<T, Int>& row, bool backward, const T* x, T left) {
+  const int64_t middle = row.count / 2;
+  fetch_next(row, backward);
+  const auto take = [&](int64_t i) {
+    left = add_product<true>(left, -row.value[i], x[row.column[i]]);
+  };
+  if (backward) {
+    for (int64_t i = 0; i < middle; ++i) take(i);
+    for (int64_t i = row.count; --i >= middle;) take(i);
+  } else {
+    for (int64_t i = row.count; --i >= middle;) take(i);
+    for (int64_t i = 0; i < middle; ++i) take(i);
+  }
+  return left;
+}
+
+template <class T, class Int>
+[[gnu::flatten]] int32_t smooth(QEL_SPARSE_LU_ROWS(T, Int)) {
+  const Csr<T, Int> a{values, columns, begin, begin + 1, &zero<Int>};
+  const auto solve = [&](int64_t i, bool backward) {
+    store_whole(x + i, quotient(subtract_both(a[i], backward, x, b[i]), diagonal[i]));
+  };
+  const int64_t n = int64_t{last} - first;
+  for (int64_t i = 0; i < n; ++i) solve(i, false);
+  for (int64_t i = n; --i >= 0;) solve(i, true);
+  return 0;
+}
+
+template <class T, class Int>
+[[gnu::flatten]] int32_t smooth_packed(QEL_SPARSE_LU_PACKED(T, Int)) {
+  const auto solve = [&](int64_t i, bool backward) {
+    const Row<T, int16_t> near{values, offsets, near_counts[i]},
+        far{values + near.count, offsets + near.count, far_counts[i]};
+    const T left = subtract < Complex<T> ? from_end : fours > (far, x + n, b[i]);
+    store_whole(x + i, quotient(subtract_both(near, backward, x + i, left), diagonal[i]));
+  };
+  const auto move = [&](int64_t entries) { values += entries, offsets += entries; };
+  for (int64_t i = 0; i < n; ++i) {
+    solve(i, false);
+    move(near_counts[i] + far_counts[i]);
+  }
+  for (int64_t i = n; --i >= 0;) {
+    move(-near_counts[i] - far_counts[i]);
+    solve(i, true);
+  }
+  return 0;
+}
+
+// ---- successive over-relaxation ----
+
+template <class T>
+void scale_start(int64_t n, T alpha, T* x) {
+  if (!is_one(alpha)) scale(n, 1, alpha, x, n);
+}
+
+template <class T, class Int>
+[[gnu::flatten]] int32_t relax(QEL_SPARSE_SOR(T, Int)) {
+  scale_start(n, alpha, x);
+  const Csr<T, Int> a{values, columns, begin, end, &base};
+  for (int64_t i = 0; i < n; ++i) {
+    const Row<T, Int> row = a[i];
+    T left = unit ? b[i] - x[i] : b[i], diagonal{};
+    const auto take = [&](int64_t k) {
+      const int64_t c = int64_t{row.column[k]} - base;
+      if (c == i) {
+        if (unit) return;
+        diagonal = row.value[k];
+      }
+      left = add_product<true>(left, -row.value[k], x[c]);
+    };
+    for (int64_t k = row.count / 2; k < row.count; ++k) take(k);
+    for (int64_t k = 0; k < row.count / 2; ++k) take(k);
+    // The quotient does not wait for the row.
+    store_whole(x + i, add_product<true>(x[i], left, unit ? omega : quotient(omega, diagonal)));
+  }
+  return 0;
+}
+
+// A product in single precision that leaves a sum in double precision.
+template <class V>
+struct Widened {
+  V product;
+};
+template <bool, class V>
+V add_term(V sum, Widened<V> f) {
+  return sum - f.product;
+}
+using sparse::subtract;
+template <SumPlan order, class Int>
+double subtract(const Row<float, Int>& row, const float* x, double left) {
+  return lane_sum<order>(row.count, left, [&]<class V>(int64_t i) {
+    using Single = Pack<float, lanes<V>>;
+    return Widened<V>{
+        widened(load<Single>(row.value + i) * spblas::gather<Single>(x, row.column + i))};
+  });
+}
+
+template <class T, class Int>
+[[gnu::flatten]] int32_t relax_upper(QEL_SPARSE_SOR_UPPER(T, Int)) {
+  constexpr SumPlan few = Complex<T> ? from_end : fours,
+                    many = std::same_as<T, double> && sizeof(Int) == 8 ? eights<T> : few;
+  scale_start(n, alpha, x);
+  const Csr<T, Int> a{values, columns, begin, begin + 1, &zero<Int>};
+  PackedRows<T> behind{outer, offsets};
+  for (int64_t i = 0; i < n; ++i) {
+    const Row<T, Int> row = a[i];
+    if (is_zero(alpha)) {
+      x[i] = mul(omega, b[i]);
+    } else {
+      std::conditional_t<std::same_as<T, float>, double, T> left = b[i];
+      if (m > n) left = subtract<few>(behind.next(counts[i]), x + n, left);
+      left = subtract<many>(row, x, left);
+      if constexpr (std::same_as<T, float>)
+        x[i] = fma(double{omega}, left, double{(1 - omega) * x[i]});
+      else if constexpr (Complex<T>)
+        x[i] = mul(T{1} - omega, x[i]) + mul(omega, left);
+      else
+        x[i] = fma(omega, left - x[i], x[i]);
+    }
+    for (int64_t k = 0; k < row.count; ++k)
+      b[row.column[k]] = add_product<true>(b[row.column[k]], -row.value[k], x[i]);
+  }
+  return 0;
+}
+
+template <class T, class Int>
+[[gnu::flatten]] int32_t multiply_upper(QEL_SPARSE_MV_UPPER(T, Int)) {
+  scale(n, 1, beta, y, n);
+  const Csr<T, Int> a{values, columns, begin, begin + 1, &zero<Int>};
+  PackedRows<T> behind{outer, offsets};
+  for (int64_t i = 0; i < n; ++i) {
+    const Row<T, Int> row = a[i];
+    const T factor = mul(alpha, x[i]);
+    T sum = x[i];
+    for (int64_t k = 0; k < row.count; ++k) {
+      const int64_t c = row.column[k];
+      sum = add_product<false>(sum, row.value[k], x[c]);
+      y[c] = add_product<true>(y[c], row.value[k], factor);
+    }
+    if (m > n)
+      sum = spblas::row_sum < Complex<T> ? from_end : fours,
+      false > (behind.next(counts[i]), x + n, {}, sum);
+    y[i] = add_product<true>(y[i], alpha, sum);
+  }
+  return 0;
+}
+
+}  // namespace
+}  // namespace qel::sparse
+
+#define KERNELS(w, Int, p, T)                                                                     \
+  QEL_EXPORT int32_t qel_sparse_##p##_csr_lu_smoother_def_ker_##w##_avx2(                         \
+      QEL_SPARSE_LU_ROWS(T, Int)) {                                                               \
+    return smooth(first, last, nullptr, diagonal, values, begin, columns, x, b);                  \
+  }                                                                                               \
+  QEL_EXPORT int32_t qel_sparse_##p##_csr_lu_smoother_opt_ker_##w##_avx2(                         \
+      QEL_SPARSE_LU_PACKED(T, Int)) {                                                             \
+    return smooth_packed<T, Int>(n, nullptr, near_counts, far_counts, offsets, values, diagonal,  \
+                                 x, b);                                                           \
+  }                                                                                               \
+  QEL_EXPORT int32_t qel_sparse_##p##_csr_seq_fw_sor_def_##w##_avx2(QEL_SPARSE_SOR(T, Int)) {     \
+    return relax(n, nullptr, alpha, omega, unit, base, begin, end, columns, values, x, b);        \
+  }                                                                                               \
+  QEL_EXPORT int32_t qel_sparse_##p##_csr_seq_sym_u_full_fw_sor_##w##_avx2(                       \
+      QEL_SPARSE_SOR_UPPER(T, Int)) {                                                             \
+    return relax_upper(n, m, alpha, omega, begin, columns, values, counts, offsets, outer, x, b); \
+  }                                                                                               \
+  QEL_EXPORT int32_t qel_sparse_##p##_csr_seq_nt_sym_full_u_mv_##w##_avx2(                        \
+      QEL_SPARSE_MV_UPPER(T, Int)) {                                                              \
+    return multiply_upper(n, m, alpha, beta, begin, columns, values, nullptr, counts, offsets,    \
+                          outer, x, y);                                                           \
+  }
+QEL_SPARSE_SDCZ(KERNELS)
