@@ -26,7 +26,7 @@ void factors(benchmark::State& state, double cubes, double diagonal, Factor fact
 }
 
 void orders(benchmark::internal::Benchmark* b) {
-  for (int64_t n : {2, 4, 8, 16, 32, 128, 256}) b->Arg(n);
+  for (int64_t n : {2, 4, 6, 9, 16, 32, 128, 256}) b->Arg(n);
 }
 
 #define POTRF(name, T, uplo)                                       \

@@ -52,6 +52,7 @@ void beside_sgemm(benchmark::State& state, int64_t n, double goal, Work work) {
     qel_core_set_vnni(before);                                                             \
   }                                                                                        \
   BENCHMARK(gemm_##name)                                                                   \
+      ->Args({8, 0})                                                                       \
       ->Args({24, 0})                                                                      \
       ->Args({100, 0})                                                                     \
       ->Args({1000, 0})                                                                    \

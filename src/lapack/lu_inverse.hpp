@@ -96,30 +96,77 @@ inline void exchange_columns(int64_t n, T* a, int64_t lda, const int64_t* ipiv) 
       std::swap_ranges(a + j * lda, a + j * lda + n, a + p * lda);
 }
 
+// Calls work<P>(i, load) for n rows in pieces of P registers; load(p) reads one register of them,
+// in the last piece with copies behind the rows.
+template <class T, class Work>
+void in_pieces(int64_t n, const Work& work) {
+  using V = Vec<T>;
+  constexpr int several = 4, step = V::lanes;
+  const auto whole = [](const T* p) { return load<V>(p); };
+  int64_t i = 0;
+  for (; i + several * step <= n; i += several * step) work.template operator()<several>(i, whole);
+  for (; i + step <= n; i += step) work.template operator()<1>(i, whole);
+  if (i < n) work.template operator()<1>(i, [=](const T* p) { return load_repeated<V>(p, n - i); });
+}
+
 // Returns info: the first column, counted from 1, whose pivot is zero; then A stays as it is.
-// `multipliers` holds n elements.
+// `multipliers` holds n elements. A piece of a column stays in registers while the others join it.
 template <class Rounding, class T>
 int64_t invert(int64_t n, T* a, int64_t lda, const int64_t* ipiv, T* multipliers) {
+  using V = Vec<T>;
+  constexpr int64_t step = V::lanes;
+  const auto first = [](int64_t rows) {
+    return detail::first_lanes<T, V::lanes>(std::clamp<int64_t>(rows, 0, V::lanes));
+  };
   for (int64_t j = 0; j < n; ++j)
     if (is_zero(a[j * lda + j])) return j + 1;
   // inv(U), column by column from the left.
   for (int64_t j = 0; j < n; ++j) {
     T* const column = a + j * lda;
+    std::copy_n(column, j, multipliers);
     column[j] = Rounding::reciprocal(column[j]);
-    for (int64_t k = 0; k < j; ++k) {
-      const T factor = column[k];
-      for (int64_t i = 0; i < k; ++i) column[i] = Rounding::add(column[i], factor, a[k * lda + i]);
-      column[k] = Rounding::product(factor, a[k * lda + k]);
-    }
-    for (int64_t i = 0; i < j; ++i) column[i] = Rounding::negated_product(column[i], column[j]);
+    const V inverse = splat<V>(column[j]);
+    in_pieces<T>(j, [&]<int P>(int64_t i, auto load_rows) {
+      V sum[P] = {};
+      const int64_t triangle = std::min(i + P * step, j);
+      for (int64_t k = i; k < triangle; ++k) {
+        const V factor = splat<V>(multipliers[k]);
+#pragma GCC unroll 4
+        for (int p = 0; p < P; ++p) {
+          const V other = load_rows(a + k * lda + i + p * step);
+          const int64_t above = k - i - p * step;  // rows that have begun
+          sum[p] = select(first(above), Rounding::add(sum[p], factor, other),
+                          select(first(above + 1), Rounding::product(factor, other), sum[p]));
+        }
+      }
+      for (int64_t k = triangle; k < j; ++k)
+#pragma GCC unroll 4
+        for (int p = 0; p < P; ++p)
+          sum[p] = Rounding::add(sum[p], splat<V>(multipliers[k]),
+                                 load_rows(a + k * lda + i + p * step));
+#pragma GCC unroll 4
+      for (int p = 0; p < P; ++p)
+        store_partial(column + i + p * step, Rounding::negated_product(sum[p], inverse),
+                      j - i - p * step);
+    });
   }
   // inv(U) * inv(L), from the right.
   for (int64_t j = n - 2; j >= 0; --j) {
     T* const column = a + j * lda;
-    for (int64_t i = j + 1; i < n; ++i) multipliers[i] = std::exchange(column[i], T{});
-    for (int64_t k = j + 1; k < n; ++k)
-      for (int64_t i = 0; i < n; ++i)
-        column[i] = Rounding::subtract(column[i], multipliers[k], a[k * lda + i]);
+    std::copy(column + j + 1, column + n, multipliers + j + 1);
+    in_pieces<T>(n, [&]<int P>(int64_t i, auto load_rows) {
+      V sum[P];
+#pragma GCC unroll 4
+      for (int p = 0; p < P; ++p)
+        sum[p] = select(first(j + 1 - i - p * step), load_rows(column + i + p * step), V{});
+      for (int64_t k = j + 1; k < n; ++k)
+#pragma GCC unroll 4
+        for (int p = 0; p < P; ++p)
+          sum[p] = Rounding::subtract(sum[p], splat<V>(multipliers[k]),
+                                      load_rows(a + k * lda + i + p * step));
+#pragma GCC unroll 4
+      for (int p = 0; p < P; ++p) store_partial(column + i + p * step, sum[p], n - i - p * step);
+    });
   }
   exchange_columns(n, a, lda, ipiv);
   return 0;

@@ -57,6 +57,18 @@ class Cholesky {
   static constexpr bool last_rows_differ =
       std::same_as<T, double> && uplo == Uplo::lower && test == PivotTest::with_the_rest;
 
+  // The order of those rows for four terms.
+  static T subtract_four(T sum, const T* x, const T* y) {
+    return -fma(x[0], y[0], fma(x[2], y[2], -sum)) - fma(x[1], y[1], x[3] * y[3]);
+  }
+
+  // The order of real pivots of L.
+  static T subtract_eight_squares(T sum, const T* x) {
+    T squares = x[1] * x[1];
+    for (int s : {0, 2, 3, 4, 5, 6}) squares = fma(x[s], x[s], squares);
+    return sum + fma(-x[7], x[7], -squares);
+  }
+
   // sum - x * conj(y)
   template <class V>
   static V subtract(V sum, V x, T y) {
@@ -182,8 +194,9 @@ class Cholesky {
   T reduced_last(int64_t i, int64_t j) const {
     T sum = *at(i, j);
     for (int64_t k = 0; k < j / 4 * 4; k += 4) {
-      const auto add = [&](int s, T other) { return fma(*at(i, k + s), *at(j, k + s), other); };
-      sum = -add(0, add(2, -sum)) - add(1, *at(i, k + 3) * *at(j, k + 3));
+      const T x[] = {*at(i, k), *at(i, k + 1), *at(i, k + 2), *at(i, k + 3)};
+      const T y[] = {*at(j, k), *at(j, k + 1), *at(j, k + 2), *at(j, k + 3)};
+      sum = subtract_four(sum, x, y);
     }
     return sum;
   }
@@ -205,9 +218,7 @@ class Cholesky {
         for (const R part : {x[0].im, x[7].im, x[6].re}) squares = fma(part, part, squares);
         sum = sum + fma(-x[7].re, x[7].re, -squares);
       } else {
-        T squares = x[1] * x[1];
-        for (int s : {0, 2, 3, 4, 5, 6}) squares = fma(x[s], x[s], squares);
-        sum = sum + fma(-x[7], x[7], -squares);
+        sum = subtract_eight_squares(sum, x);
       }
     }
     for (int64_t i = j - 1; i >= k; --i) sum = real_part(subtract(T{sum}, *at(j, i), *at(j, i)));
@@ -264,6 +275,41 @@ class Cholesky {
   R factor_[width] = {};        // reciprocals of its diagonal
 };
 
+// What the columns before j leave of element (i, j) of a small matrix, from order 6 on with
+// the roundings of the panels above.
+template <class T, Uplo uplo, PivotTest test, int64_t n>
+[[gnu::always_inline]] inline T reduced(const T (&x)[n][n], int64_t i, int64_t j) {
+  using Panels = Cholesky<T, uplo, test>;
+  constexpr bool by_dots = n > 5 && uplo == Uplo::upper && test == PivotTest::first;
+  constexpr bool backwards = n > 5 && uplo == Uplo::lower && test == PivotTest::first;
+  constexpr int64_t lanes = Vec<T>::lanes;
+  T sum = x[i][j];
+  int64_t k = 0;
+  if constexpr (by_dots && !Complex<T>)
+    if (j >= lanes) {
+      T lane[lanes] = {};
+#pragma GCC unroll 10
+      for (; k < j / lanes * lanes; ++k) lane[k % lanes] -= x[i][k] * x[j][k];
+#pragma GCC unroll 3
+      for (int64_t half = lanes / 2; half > 0; half /= 2)
+#pragma GCC unroll 4
+        for (int64_t l = 0; l < half; ++l) lane[l] += lane[l + half];
+      sum += lane[0];
+    }
+  if constexpr (Panels::last_rows_differ)
+    if (n - i <= (n - j) % 4)
+#pragma GCC unroll 2
+      for (; k + 4 <= j; k += 4) sum = Panels::subtract_four(sum, x[i] + k, x[j] + k);
+  if constexpr (backwards && !Complex<T>)
+    if (i == j && j >= 8) sum = Panels::subtract_eight_squares(sum, x[j]), k = 8;
+#pragma GCC unroll 10
+  for (int64_t s = k; s < j; ++s) {
+    const int64_t from = backwards && i == j ? j - 1 - s + k : s;
+    sum = Panels::subtract(sum, x[i][from], x[j][from]);
+  }
+  return sum;
+}
+
 // Small orders, element by element. Element (i, j) of the lower triangle lies at
 // a[i * down + j * right]; with the steps exchanged it is the upper one, whose elements take part
 // in the same products. Where the compiler knows a step to be 1, it moves elements in pairs and
@@ -271,25 +317,22 @@ class Cholesky {
 template <class T, Uplo uplo, PivotTest test, int64_t n>
 int64_t factor_fixed(std::integral_constant<int64_t, n>, T* a, int64_t down, int64_t right) {
   T x[n][n];
-#pragma GCC unroll 5
+#pragma GCC unroll 10
   for (int64_t i = 0; i < n; ++i)
-#pragma GCC unroll 5
+#pragma GCC unroll 10
     for (int64_t j = 0; j <= i; ++j) x[i][j] = a[i * down + j * right];
-#pragma GCC unroll 5
+#pragma GCC unroll 10
   for (int64_t j = 0; j < n; ++j) {
     T* const column = a + j * right;
-#pragma GCC unroll 5
-    for (int64_t i = j; i < n; ++i)
-#pragma GCC unroll 5
-      for (int64_t k = 0; k < j; ++k)
-        x[i][j] = Cholesky<T, uplo, test>::subtract(x[i][j], x[i][k], x[j][k]);
+#pragma GCC unroll 10
+    for (int64_t i = j; i < n; ++i) x[i][j] = reduced<T, uplo, test>(x, i, j);
     const Real<T> size = real_part(x[j][j]), root = std::sqrt(size), factor = 1 / root;
     const bool positive = size > 0;
     column[j * down] = T{positive ? root : size};
     if (!positive && test == PivotTest::first) return j + 1;
     // In double precision a single element beside its pivot is divided.
-    const bool divide = std::same_as<T, double> && test == PivotTest::first && j == n - 2;
-#pragma GCC unroll 5
+    const bool divide = std::same_as<T, double> && test == PivotTest::first && n <= 5 && j == n - 2;
+#pragma GCC unroll 10
     for (int64_t i = j + 1; i < n; ++i) {
       if constexpr (std::same_as<T, double>)
         if (divide) x[i][j] = x[i][j] / root;
@@ -304,14 +347,14 @@ int64_t factor_fixed(std::integral_constant<int64_t, n>, T* a, int64_t down, int
 template <Uplo uplo, PivotTest test, class T>
 int64_t cholesky(int64_t n, T* a, int64_t lda) {
   constexpr bool upper = uplo == Uplo::upper;
-  // The small orders round both triangles alike where the pivot is tested first.
-  constexpr Uplo rounding = test == PivotTest::first ? Uplo::lower : uplo;
-  constexpr int most = Cholesky<T, uplo, test>::last_rows_differ ? 4 : 5;
+  constexpr int most = Complex<T> ? 5 : 10;
   if (n > most) return Cholesky<T, uplo, test>(n, a, lda).factor();
   int64_t info = 0;
   if (n > 0)
     with_order<1, most>(n, [&](auto order) {
       constexpr int64_t fixed = fixed_order<decltype(order)>;
+      // Up to order 5 both triangles are rounded alike where the pivot is tested first.
+      constexpr Uplo rounding = test == PivotTest::first && fixed <= 5 ? Uplo::lower : uplo;
       if constexpr (fixed > 0)
         info = factor_fixed<T, rounding, test>(order, a, upper ? lda : 1, upper ? 1 : lda);
     });

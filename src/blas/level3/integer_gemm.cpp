@@ -265,6 +265,7 @@ void integer_gemm(const char* transa, const char* transb, const char* offsetc, i
   const IntegerMatDesc right{describe(b, k, n, ldb, opb), bo, nullptr, offset_fixed};
   const IntegerMatDesc result{describe(c, m, n, ldc), co, nullptr,
                               of_c[static_cast<int>(operation.offsetc) + 1]};
+  if (integer_gemm_in_one_block<A, B>(operation, &left, &right, &result)) return;
   IntegerKernelInfo info;
   default_integer_blocking(&info.blocking);
   initialize_kernel_info<A, B>(&operation, &left, &right, &info.blocking, &info);

@@ -26,6 +26,12 @@ template <class A, class B>
 void integer_fallback(const IntegerOpDesc* op, const IntegerMatDesc* a, const IntegerMatDesc* b,
                       const IntegerMatDesc* c);
 
+// Small products need neither the core library's memory nor the records of its routines. False where
+// the problem is not small, or a factor has to be rounded.
+template <class A, class B>
+bool integer_gemm_in_one_block(const IntegerOpDesc& op, const IntegerMatDesc* a,
+                               const IntegerMatDesc* b, const IntegerMatDesc* c);
+
 void default_integer_blocking(blk_info*);
 template <class A, class B>
 void initialize_kernel_info(const IntegerOpDesc* op, const IntegerMatDesc* a,

@@ -67,6 +67,24 @@ void multiply_block(const float*, Matrix a, Matrix b, const float* beta, Matrix 
 
 // ---- choosing them ----
 
+// Calls work with the step for the core library's answer about dot-product instructions.
+template <class A, class Work>
+void with_step(uint64_t answer, const Work& work) {
+  constexpr bool words = sizeof(A) == 2;
+  switch (static_cast<Vnni>(answer)) {
+    case Vnni::none:
+      return work(std::conditional_t<words, PairWords, PairBytes>{});
+    case Vnni::avx512:
+      return work(std::conditional_t<words, DotWords<Vnni::avx512>, DotBytes<Vnni::avx512>>{});
+    default:
+      return work(std::conditional_t<words, DotWords<Vnni::avx>, DotBytes<Vnni::avx>>{});
+  }
+}
+
+bool is_transposed(Matrix x) {
+  return x->flags & (GemmMatDesc::transposed | GemmMatDesc::conjugate_transposed);
+}
+
 template <class Step>
 void choose_routines(bool a_transposed, bool b_transposed, IntegerKernelInfo* info) {
   info->pack_a = a_transposed ? pack_block<Step, true, true> : pack_block<Step, true, false>;
@@ -95,7 +113,6 @@ template <class A, class B>
 void initialize_kernel_info(const IntegerOpDesc* op, const IntegerMatDesc* a,
                             const IntegerMatDesc* b, const blk_info* given,
                             IntegerKernelInfo* info) {
-  constexpr bool words = sizeof(A) == 2;
   if (given != &info->blocking) info->blocking = *given;
   info->blocking.validate(&info->blocking);
   info->sixteen = 16;
@@ -108,18 +125,33 @@ void initialize_kernel_info(const IntegerOpDesc* op, const IntegerMatDesc* a,
   info->driver =
       info->blocking.mode == blk_info::packed_a ? integer_driver<true> : integer_driver<false>;
 
-  const auto choose = [&]<class Step>(Step) {
-    constexpr uint32_t either = GemmMatDesc::transposed | GemmMatDesc::conjugate_transposed;
-    choose_routines<Step>(a->flags & either, b->flags & either, info);
-  };
-  switch (static_cast<Vnni>(info->blocking.kernel_flag)) {
-    case Vnni::none:
-      return choose(std::conditional_t<words, PairWords, PairBytes>{});
-    case Vnni::avx512:
-      return choose(std::conditional_t<words, DotWords<Vnni::avx512>, DotBytes<Vnni::avx512>>{});
-    default:
-      return choose(std::conditional_t<words, DotWords<Vnni::avx>, DotBytes<Vnni::avx>>{});
-  }
+  with_step<A>(info->blocking.kernel_flag, [&]<class Step>(Step) {
+    choose_routines<Step>(is_transposed(a), is_transposed(b), info);
+  });
+}
+
+template <class A, class B>
+bool integer_gemm_in_one_block(const IntegerOpDesc& op, Matrix a, Matrix b, Matrix c) {
+  constexpr int64_t most = 8192, lines = 128, spare = 32;  // bytes
+  const int64_t m = c->rows, n = c->cols, k = a->cols;
+  if (op.alpha != 1 || (op.beta != 0 && op.beta != 1)) return false;
+  if (k < 1 || std::max(m, n) > lines || std::max(m, n) * k * int64_t(sizeof(A)) > most)
+    return false;
+  alignas(64) char panels[2][most + spare];
+  int32_t sums[2][lines];
+  IntegerMatDesc left, right;
+  left.base = panels[0], left.offset = op.ao, left.sums = sums[0];
+  right.base = panels[1], right.offset = op.bo, right.sums = sums[1];
+  with_step<A>(core::qel_serv_cpuhasavxvnni(), [&]<class Step>(Step) {
+    const auto pack_a =
+        is_transposed(a) ? pack_block<Step, true, true> : pack_block<Step, true, false>;
+    const auto pack_b =
+        is_transposed(b) ? pack_block<Step, false, true> : pack_block<Step, false, false>;
+    pack_a(a, &left, nullptr, nullptr, op.bo);
+    pack_b(b, &right, nullptr, nullptr, op.ao);
+    multiply_block<Step>(nullptr, &left, &right, &op.beta, c, nullptr, &op.offsetc);
+  });
+  return true;
 }
 
 }  // namespace qel
@@ -128,6 +160,9 @@ void initialize_kernel_info(const IntegerOpDesc* op, const IntegerMatDesc* a,
   template void qel::initialize_kernel_info<A, B>(                                                \
       const qel::IntegerOpDesc*, const qel::IntegerMatDesc*, const qel::IntegerMatDesc*,          \
       const qel::blk_info*, qel::IntegerKernelInfo*);                                             \
+  template bool qel::integer_gemm_in_one_block<A, B>(                                             \
+      const qel::IntegerOpDesc&, const qel::IntegerMatDesc*, const qel::IntegerMatDesc*,          \
+      const qel::IntegerMatDesc*);                                                                \
   QEL_EXPORT void qel_blas_avx2_gemm_##name##_initialize_kernel_info(                             \
       const qel::IntegerOpDesc* op, const qel::IntegerMatDesc* a, const qel::IntegerMatDesc* b,   \
       const qel::IntegerMatDesc*, const qel::blk_info* blocking, qel::IntegerKernelInfo* info) {  \
