@@ -47,12 +47,12 @@ struct SymmetricTerms : Products {
 }  // namespace detail
 
 template <SymmetricOrder order, class Triangle, class T, class X, class Y>
-[[gnu::flatten]] inline void add_symmetric_block(const Triangle& a, int64_t j, const T& factor, X x,
+[[gnu::flatten]] inline void add_symmetric_block(const Triangle& a, int64_t j, const T& given, X x,
                                                  Y y) {
   constexpr bool upper = order.uplo == Uplo::upper;
   constexpr int count = order.columns;
   // A complex alpha in two registers would have to be put together through memory for each column.
-  const std::conditional_t<Complex<T> && (count > 1), const T&, T> alpha = factor;
+  const std::conditional_t<Complex<T> && (count > 1), const T&, T> alpha = given;
   Column<const T> column[count];
   using V = Vec<T>;
   V wide[count];  // each t fills a register
@@ -128,7 +128,8 @@ template <SymmetricOrder order, class Triangle, class T, class X, class Y>
     return f;
   };
   if constexpr (Complex<T> && !std::is_pointer_v<Y>) {
-    // Their sums take one row after the other, but what they add is formed in whole registers.
+    // The sums take one row after the other, but what they add is formed in whole registers.
+    static_assert(order.sums.stages[0].step == 0);
     for (; end - begin >= V::lanes; begin += V::lanes)
 #pragma GCC unroll 4
       for (int c = 0; c < count; ++c) {

@@ -207,8 +207,9 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
 // same steps as alone.
 constexpr int64_t most_in_lanes = 256;
 template <Complex T>
-void multiply_few_rows(Op opa, int m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
-                       const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+[[gnu::flatten]] void multiply_few_rows(Op opa, int m, int64_t n, int64_t k, T alpha, const T* a,
+                                        int64_t lda, const T* b, int64_t ldb, T beta, T* c,
+                                        int64_t ldc) {
   using V = Vec<T>;
   const bool plain = !is_transposed(opa);
   V x[most_in_lanes], rows[V::lanes];

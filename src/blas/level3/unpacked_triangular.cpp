@@ -83,34 +83,56 @@ struct Triangular {
     }
   }
   // Both for few rows, with the columns of B in lanes: an element takes the same steps as alone.
+  // Each row waits for the one before, so two registers of columns go side by side.
   static constexpr int64_t few_rows = 128;
   void solve_few_rows() const {
+    constexpr int lanes = Vec<T>::lanes;
+    int64_t j = 0;
+    for (; n - j > lanes; j += 2 * lanes) solve_lanes<2>(j);
+    if (j < n) solve_lanes<1>(j);
+  }
+  template <int vectors>
+  [[gnu::flatten]] void solve_lanes(int64_t j) const {
     using V = Vec<T>;
     const bool transposed = is_transposed(op);
-    for (int64_t j = 0; j < n; j += V::lanes) {
-      const int columns = std::min<int64_t>(V::lanes, n - j);
-      V x[few_rows];
-      load_columns(int(m), b + j * ldb, ldb, columns, x);
+    V x[vectors][few_rows];
+    const auto each_vector = [&](const auto& step) {
+#pragma GCC unroll 2
+      for (int v = 0; v < vectors; ++v) {
+        const int64_t first = j + v * V::lanes;
+        step(x[v], b + first * ldb, int(std::min<int64_t>(V::lanes, n - first)));
+      }
+    };
+    each_vector([&](V* x, const T* from, int columns) {
+      load_columns(int(m), from, ldb, columns, x);
       if (!is_one(alpha) || (Complex<T> && transposed))
         for (int64_t i = 0; i < m; ++i) x[i] = scaled(x[i], splat<V>(alpha));
-      each_index(m, upper() == transposed, [&](int64_t i) {
-        const Rows known = beside(i);
-        const Line<T> factors = column(i, known.begin);
-        V* const others = x + known.begin;
-        V sum = x[i];
-        if (transposed) sum = less_dot(known.count(), sum, others, factors);
+    });
+    each_index(m, upper() == transposed, [&](int64_t i) {
+      const Rows known = beside(i);
+      const Line<T> factors = column(i, known.begin);
+      V solved[vectors];
+#pragma GCC unroll 2
+      for (int v = 0; v < vectors; ++v) {
+        V sum = x[v][i];
+        if (transposed) sum = less_dot(known.count(), sum, x[v] + known.begin, factors);
         if (!unit()) sum = divided_lanes(sum, element(i, i));
-        x[i] = sum;
-        if (transposed) return;
+        x[v][i] = solved[v] = sum;
+      }
+      if (transposed) return;
+#pragma GCC unroll 2
+      for (int v = 0; v < vectors; ++v) {
+        V* const others = x[v] + known.begin;
+        const V taken = -solved[v];
         const int64_t led = led_rows<T>(known.count(), 8);
-        for (int64_t r = 0; r < known.count(); ++r) {
-          const V factor = splat<V>(factors.at[r]);
-          others[r] = r < led ? add_product<true>(others[r], -sum, factor)
-                              : add_product<true>(others[r], factor, -sum);
-        }
-      });
-      store_columns(int(m), b + j * ldb, ldb, columns, x);
-    }
+        for (int64_t r = 0; r < led; ++r)
+          others[r] = add_product<true>(others[r], taken, splat<V>(factors.at[r]));
+        for (int64_t r = led; r < known.count(); ++r)
+          others[r] = add_product<true>(others[r], splat<V>(factors.at[r]), taken);
+      }
+    });
+    each_vector(
+        [&](const V* x, T* to, int columns) { store_columns(int(m), to, ldb, columns, x); });
   }
   static Vec<T> divided_lanes(Vec<T> x, T by) {
     if constexpr (std::same_as<T, ComplexFloat>) {  // as divided() does it, in double precision
