@@ -6,6 +6,9 @@
 #include <vector>
 
 #include "bench/support.hpp"
+#include "core/control.hpp"
+#include "dft/line/line.hpp"
+#include "kernel_api/dft.hpp"
 
 namespace qel::bench {
 namespace {
@@ -49,12 +52,65 @@ DIRECT(double)
 DIRECT(ComplexFloat)
 DIRECT(ComplexDouble)
 
-// Rates as if the sums were direct.
+// 64 taps over an array that is stored backwards, which is copied first.
+template <class T>
+void strided(benchmark::State& state) {
+  const int32_t line[] = {100000}, back = -1;
+  Job<T> job(1, 1, 64, line);
+  compute<T>(state, job.operations(), [&] { job(&back); });
+}
+BENCHMARK(strided<float>)->Name("conv_strided_float");
+BENCHMARK(strided<double>)->Name("conv_strided_double");
+
+// Real transforms of one length per dimension, there and back.
+template <class T>
+class Transforms {
+ public:
+  explicit Transforms(const std::vector<int64_t>& n) {
+    (sizeof(T) == 4 ? qel_dft_avx2_dfti_create_srmd : qel_dft_avx2_dfti_create_drmd)(
+        &d_, n.size(), n.data(), nullptr);
+    d_->config.placement = DFT_OUT_OF_PLACE;
+    int64_t all = 1, half = 1;
+    for (size_t k = 0; k < n.size(); ++k) {
+      d_->config.dims[k].input_stride = all, d_->config.dims[k].output_stride = half;
+      all *= n[k], half *= k ? n[k] : n[k] / 2 + 1;
+    }
+    d_->config.thread_limit = 1;
+    d_->methods->commit(d_);
+    signal_ = elements<T>(all), spectrum_ = elements<T>(2 * half);
+  }
+  ~Transforms() { d_->methods->destroy(d_); }
+  double seconds(int times) {
+    const double begin = now();
+    for (int i = 0; i < times; ++i)
+      d_->compute_forward(d_, signal_.get(), spectrum_.get(), nullptr, nullptr);
+    return now() - begin;
+  }
+
+ private:
+  DftDescriptor* d_;
+  std::unique_ptr<T[], Free> signal_, spectrum_;
+};
+
+// Beside the transforms that it takes: one of the taps, and two of each block. In one dimension
+// blocks are 8 times as long as the taps, but not shorter than 1024. Rates as if the sums were
+// direct.
 template <class T, int dims>
 void fft(benchmark::State& state) {
-  const int32_t line[] = {100000}, image[] = {500, 200};
-  Job<T> job(2, dims, state.range(0), dims == 1 ? line : image);
-  compute<T>(state, job.operations(), [&] { job(); });
+  const int32_t line[] = {100000}, image[] = {500, 200}, taps = state.range(0);
+  Job<T> job(2, dims, taps, dims == 1 ? line : image);
+  std::vector<int64_t> n;
+  if (dims == 1)
+    n = {dft::good_length(std::max(1024, 8 * taps), 4)};
+  else
+    for (const int64_t m : image) n.push_back(dft::good_length(m + taps - 1, 4));
+  const int blocks = dims == 1 ? (line[0] - 1) / (n[0] - taps + 1) + 1 : 1;
+  Transforms<T> transforms(n);
+  const auto probe = [&] { return Probe{transforms.seconds(1 + 2 * blocks), job.operations()}; };
+  qel_core_set_threads(1);
+  measure(state, job.operations(), "GFlop/s", probe, [&] { job(); });
+  qel_core_set_threads(0);
+  set_goal(state, 1 / 1.4);
 }
 BENCHMARK(fft<float, 1>)->Name("conv_fft_float")->Arg(64)->Arg(1000);
 BENCHMARK(fft<double, 1>)->Name("conv_fft_double")->Arg(64)->Arg(1000);

@@ -2,6 +2,7 @@
 
 // Sparse matrices for benchmarks: rows with the same distances from the diagonal.
 
+#include <cmath>
 #include <cstdint>
 #include <cstdlib>
 #include <vector>
@@ -39,6 +40,24 @@ inline Banded band(int64_t side, int64_t width, int64_t first, int64_t step, int
   std::vector<int64_t> steps(width);
   for (int64_t i = 0; i < width; ++i) steps[i] = first + i * step;
   return {side, steps, base};
+}
+
+// One triangle with its diagonal. Its rows are points of a square with 4 neighbours each, of a cube
+// with 26, or a band of any other width: how many entries they have, and how far from the diagonal.
+inline int64_t triangle_width(int64_t points) {
+  return points == 5 ? 3 : points == 27 ? 14 : points;
+}
+inline std::vector<int64_t> triangle_steps(int64_t points, int64_t rows, bool upper) {
+  const int64_t line = points == 5 ? std::sqrt(rows) : std::cbrt(rows), plane = line * line;
+  std::vector<int64_t> steps{0, 1};
+  if (points == 5) steps.push_back(line);
+  if (points == 27)
+    for (const int64_t middle : {line, plane - line, plane, plane + line})
+      for (const int64_t i : {-1, 0, 1}) steps.push_back(middle + i);
+  for (int64_t i = 2; i < points && points != 5 && points != 27; ++i) steps.push_back(i);
+  if (upper) return steps;
+  for (int64_t& step : steps) step = -step;
+  return {steps.rbegin(), steps.rend()};
 }
 
 // What an element and its index take.

@@ -25,7 +25,7 @@ SEQUENCE(zlasr_lvf, ComplexDouble)
 
 template <class T, class Norm>
 void norm(benchmark::State& state, Norm norm, char letter) {
-  const int64_t n = 4000;
+  const int64_t n = state.range(0);
   const std::vector<T> a(n * n, T{1});
   std::vector<Real<T>> work(n);
   read(state, n * n * sizeof(T),
@@ -35,7 +35,7 @@ void norm(benchmark::State& state, Norm norm, char letter) {
   void p##lange_##letter(benchmark::State& state) {           \
     norm<T>(state, qel_lapack_ps_avx2_x##p##lange, *#letter); \
   }                                                           \
-  BENCHMARK(p##lange_##letter);
+  BENCHMARK(p##lange_##letter)->Arg(4000);
 NORM(d, double, M)
 NORM(d, double, O)
 NORM(d, double, I)
@@ -43,6 +43,7 @@ NORM(d, double, F)
 NORM(s, float, O)
 NORM(c, ComplexFloat, O)
 NORM(z, ComplexDouble, O)
+BENCHMARK(dlange_M)->Arg(1)->Arg(32);
 
 void dlansy(benchmark::State& state) {
   const int64_t n = state.range(0);

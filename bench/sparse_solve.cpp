@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "bench/grid.hpp"
 #include "bench/support.hpp"
 #include "core_api/sparse.hpp"
 #include "kernel_api/sparse_handles.hpp"
@@ -26,8 +27,7 @@ namespace {
 
 using namespace sparse;
 
-// One triangle, with its diagonal, of a matrix of blocks: a square of points with 4 neighbours or a
-// cube with 26, each row with those before it; or a band.
+// One triangle, with its diagonal, of a matrix of blocks.
 template <class T>
 struct Triangle {
   int64_t rows, size;
@@ -36,24 +36,15 @@ struct Triangle {
   std::vector<T> values, b, x, reciprocals;
 
   Triangle(int64_t bytes, int64_t points, int64_t size, bool upper)
-      : rows(bytes / ((sizeof(T) * size * size + 8) * (points == 5    ? 3
-                                                       : points == 27 ? 14
-                                                                      : points))),
+      : rows(bytes / ((sizeof(T) * size * size + 8) * triangle_width(points))),
         size(size),
         upper(upper),
         at(rows) {
-    const int64_t line = points == 5 ? std::sqrt(rows) : std::cbrt(rows), plane = line * line;
-    std::vector<int64_t> distances{0, 1};
-    if (points == 5) distances.push_back(line);
-    if (points == 27)
-      for (const int64_t middle : {line, plane - line, plane, plane + line})
-        for (const int64_t i : {-1, 0, 1}) distances.push_back(middle + i);
-    for (int64_t i = 2; i < points && points == 64; ++i) distances.push_back(i);
-    if (!upper) std::ranges::reverse(distances);
+    const auto steps = triangle_steps(points, rows, upper);
     for (int64_t r = 0; r < rows; ++r) {
       order.push_back(upper ? rows - 1 - r : r);
-      for (const int64_t distance : distances) {
-        const int64_t c = upper ? r + distance : r - distance;
+      for (const int64_t step : steps) {
+        const int64_t c = r + step;
         if (c == r) at[r] = column.size();
         if (c >= 0 && c < rows) column.push_back(c);
       }

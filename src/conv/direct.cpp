@@ -3,11 +3,6 @@
 namespace qel::conv {
 namespace {
 
-template <class T, class S>
-void put(const S* sums, int64_t n, T* z, int64_t step) {
-  for (int64_t i = 0; i < n; ++i) z[i * step] = convert<T>(sums[i]);
-}
-
 template <class S, class T>
 void one_dimension(const Row<S>& a, const Strided<T>& z) {
   if constexpr (std::same_as<T, S>)
@@ -17,7 +12,7 @@ void one_dimension(const Row<S>& a, const Strided<T>& z) {
   for (int64_t k = 0; k < z.n[0]; k += width) {
     const int64_t n = std::min(width, z.n[0] - k);
     line<S>({a.u, a.v, a.n, a.m, a.p + k}, n, sums);
-    put(sums, n, z.at + k * z.step[0], z.step[0]);
+    copy(n, sums, 1, z.at + k * z.step[0], z.step[0]);
   }
 }
 
@@ -66,7 +61,7 @@ void write_plane(const Strided<T>& z, const Sizes& outer, const Plane<S>* planes
       for (int64_t i = 0; i < count; ++i)
         add_plane(sums, planes[i], k[1], rows, k[0], k[0] + width);
       T* to = z[k];
-      for (int64_t r = 0; r < rows; ++r) put(sums[r], width, to + r * z.step[1], z.step[0]);
+      for (int64_t r = 0; r < rows; ++r) copy(width, sums[r], 1, to + r * z.step[1], z.step[0]);
     }
 }
 
@@ -75,10 +70,11 @@ void write_plane(const Strided<T>& z, const Sizes& outer, const Plane<S>* planes
 template <class S, class T>
 int32_t direct(Problem<T> a) {
   const bool copied = !std::same_as<T, S> || a.v.step[0] != 1 || a.q[0] != 1;
-  if (copied) a.crop();
+  const bool one = a.dims == 1 && a.q[0] == 1;
+  if (copied) a.crop_elements();
+  a.crop_taps(one ? order_lanes<S> : a.q[0]);
   const int64_t taps = a.u.count(), elements = copied ? a.v.count() : 0;
   if (std::max(taps, elements) >> 44) return no_memory;
-  const bool one = a.dims == 1 && a.q[0] == 1;
   const int64_t most = one ? 0 : std::min(a.q[0], a.u.n[0]) * (taps / a.u.n[0] / a.u.n[1]);
   const core::Work<Tap<S>> u(taps, 128);
   const core::Work<S> copy(elements, 128);

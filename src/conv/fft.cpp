@@ -8,7 +8,6 @@
 namespace qel::conv {
 namespace {
 
-using core::each_part;
 using dft::Dir;
 
 template <class S>
@@ -24,11 +23,12 @@ struct ComplexOf<double> {
   using type = ComplexDouble;
 };
 
-// from(j) to from(j + 1): one of nearly equal shares of n
-struct Share {
-  int64_t n, parts;
-  int64_t from(int64_t j) const { return n / parts * j + std::min(j, n % parts); }
-};
+// part(from, end, i) for n things in nearly equal parts, by the threads of the core.
+template <class Part>
+void share(int64_t n, int64_t parts, const Part& part) {
+  const auto from = [=](int64_t i) { return n / parts * i + std::min(i, n % parts); };
+  core::each_part(parts, [&](int64_t i) { part(from(i), from(i + 1), i); });
+}
 
 int64_t good_length(int64_t n) { return dft::good_length(n, n > 8 ? 4 : 1); }
 
@@ -39,11 +39,12 @@ class Spectrum {
   using C = typename ComplexOf<S>::type;
   static constexpr bool is_real = !Complex<S>;
 
-  Sizes step;    // between elements, in numbers of type S
-  int64_t size;  // complex values
+  Sizes n, step;  // elements, and between them numbers of type S
+  int64_t size;   // complex values
+  size_t work_bytes = 0;
 
-  dft::Status make(const Sizes& n) {
-    std::copy_n(n, max_dims, n_);
+  dft::Status make(const Sizes& lengths) {
+    std::copy_n(lengths, max_dims, n);
     row_ = is_real ? n[0] / 2 + 1 : n[0];
     size = row_;
     step[0] = 1;
@@ -76,7 +77,7 @@ class Spectrum {
   }
   void backward(C* data, char* work, int64_t parts) const {  // divided by the number of values
     Real<S> scale = 1;
-    for (const int64_t n : n_) scale /= n;
+    for (const int64_t m : n) scale /= m;
     columns(Dir::backward, data, work, parts);
     rows(data, work, parts, [&](C* row, void* own) {
       if constexpr (is_real)
@@ -85,27 +86,21 @@ class Spectrum {
         line_[0].row(Dir::backward, row, row, scale, own);
     });
   }
-  size_t work_bytes = 0;
 
  private:
   template <class Transform>
   void rows(C* data, char* work, int64_t parts, const Transform& transform) const {
-    const Share share{size / row_, parts};
-    each_part(parts, [&](int64_t j) {
-      for (int64_t i = share.from(j); i < share.from(j + 1); ++i)
-        transform(data + i * row_, work + j * work_bytes);
+    share(size / row_, parts, [&](int64_t from, int64_t end, int64_t i) {
+      for (; from < end; ++from) transform(data + from * row_, work + i * work_bytes);
     });
   }
   void columns(Dir dir, C* data, char* work, int64_t parts) const {
     int64_t lines = row_;
-    for (int d = 1; d < max_dims; lines *= n_[d++]) {
-      if (n_[d] == 1) continue;
-      const Share share{lines, parts};
-      each_part(parts, [&](int64_t j) {
-        const int64_t from = share.from(j), count = share.from(j + 1) - from;
-        if (count)
-          for (C* at = data + from; at < data + size; at += lines * n_[d])
-            line_[d].columns(dir, count, at, lines, at, lines, 1, work + j * work_bytes);
+    for (int d = 1; d < max_dims; lines *= n[d++]) {
+      if (n[d] == 1) continue;
+      share(lines, parts, [&](int64_t from, int64_t end, int64_t i) {
+        for (C* at = data + from; from < end && at < data + size; at += lines * n[d])
+          line_[d].columns(dir, end - from, at, lines, at, lines, 1, work + i * work_bytes);
       });
     }
   }
@@ -113,7 +108,6 @@ class Spectrum {
   dft::Memory memory_;
   dft::RealLine<C> real_;
   dft::Line<C> line_[max_dims];
-  Sizes n_;
   int64_t row_;
 };
 
@@ -123,38 +117,46 @@ int64_t place(const Sizes& step, const Sizes& k) {
   return at;
 }
 
-// The elements of x from `first` on along dimension 0, n of them, with zeros around.
+// The elements of x from `first` on along dimension 0, with zeros around.
 template <class S, class T>
-void fill(const Spectrum<S>& spectrum, const Strided<const T>& x, int64_t first, int64_t n,
+void fill(const Spectrum<S>& spectrum, const Strided<const T>& x, int64_t first, int64_t parts,
           typename Spectrum<S>::C* data) {
-  std::fill_n(data, spectrum.size, typename Spectrum<S>::C{});
-  const int64_t from = std::max<int64_t>(0, first), to = std::min(x.n[0], first + n);
-  each_row(x.n, [&](const Sizes& k) {
-    const T* row = x[k];
-    S* out = reinterpret_cast<S*>(data) + place(spectrum.step, k) - first;
-    for (int64_t i = from; i < to; ++i) out[i] = convert<S>(row[i * x.step[0]]);
+  const Sizes& n = spectrum.n;
+  const int64_t from = std::clamp<int64_t>(-first, 0, n[0]),
+                end = std::clamp<int64_t>(x.n[0] - first, from, n[0]);
+  share(rows_of(n), parts, [&](int64_t row, int64_t rows, int64_t) {
+    each_row(n, row, rows, [&](const Sizes& k) {
+      S* const to = reinterpret_cast<S*>(data) + place(spectrum.step, k);
+      const bool outside = !std::equal(k + 1, k + max_dims, x.n + 1, std::less());
+      if (outside) return std::fill_n(to, n[0], S{}), void();
+      std::fill_n(to, from, S{});
+      copy(end - from, x[k] + (first + from) * x.step[0], x.step[0], to + from, 1);
+      std::fill(to + end, to + n[0], S{});
+    });
   });
 }
 
 // Results from to end along dimension 0, out of a block that begins with element `first`.
 template <class S, class T>
 void pick(const Spectrum<S>& spectrum, const typename Spectrum<S>::C* data, int64_t first,
-          const Problem<T>& a, int64_t from, int64_t end) {
-  each_row(a.z.n, [&](const Sizes& k) {
-    Sizes at;
-    for (int d = 0; d < max_dims; ++d) at[d] = a.p[d] + a.q[d] * k[d] + a.u.n[d] - 1;
-    const S* in = reinterpret_cast<const S*>(data) + place(spectrum.step, at) - first;
-    T* out = a.z[k];
-    for (int64_t i = from; i < end; ++i) out[i * a.z.step[0]] = convert<T>(in[i * a.q[0]]);
+          const Problem<T>& a, int64_t from, int64_t end, int64_t parts) {
+  share(rows_of(a.z.n), parts, [&](int64_t row, int64_t rows, int64_t) {
+    each_row(a.z.n, row, rows, [&](const Sizes& k) {
+      Sizes at;
+      for (int d = 0; d < max_dims; ++d) at[d] = a.p[d] + a.q[d] * k[d] + a.u.n[d] - 1;
+      const S* const in = reinterpret_cast<const S*>(data) + place(spectrum.step, at) - first;
+      copy(end - from, in + from * a.q[0], a.q[0], a.z[k] + from * a.z.step[0], a.z.step[0]);
+    });
   });
 }
 
 template <class C>
-void multiply(int64_t n, const C* u, C* v) {
+void multiply(int64_t n, const C* u, C* v, int64_t parts) {
   using V = Vec<C>;
-  int64_t i = 0;
-  for (; i + V::lanes <= n; i += V::lanes) store(v + i, mul(load<V>(u + i), load<V>(v + i)));
-  for (; i < n; ++i) v[i] = mul(u[i], v[i]);
+  share(n, parts, [=](int64_t i, int64_t end, int64_t) {
+    for (; i + V::lanes <= end; i += V::lanes) store(v + i, mul(load<V>(u + i), load<V>(v + i)));
+    for (; i < end; ++i) v[i] = mul(u[i], v[i]);
+  });
 }
 
 int64_t block_length(int64_t taps, int64_t all) {
@@ -164,10 +166,15 @@ int64_t block_length(int64_t taps, int64_t all) {
 }  // namespace
 
 template <class S, class T>
-int32_t through_fft(const Problem<T>& a) {
+int32_t through_fft(Problem<T> a) {
   using C = typename Spectrum<S>::C;
+  a.crop_elements();
+  a.crop_taps(1);
+  if (a.dims == 1 && a.u.n[0] > a.v.n[0]) a.exchange();
+  // What a transform wraps around must not meet a result.
   Sizes n;
-  for (int d = 0; d < max_dims; ++d) n[d] = good_length(a.u.n[d] + a.v.n[d] - 1);
+  for (int d = 0; d < max_dims; ++d)
+    n[d] = good_length(std::max(a.v.n[d] - a.p[d], a.last(d) + a.u.n[d]));
   const int64_t all = n[0], taps = a.u.n[0];
   if (a.dims == 1) n[0] = block_length(taps, all);
   const bool whole = n[0] == all;
@@ -186,28 +193,26 @@ int32_t through_fft(const Problem<T>& a) {
 
   Strided<const T> reversed = a.u;
   reversed.reverse();
-  fill(spectrum, reversed, 0, taps, u.data);
+  fill(spectrum, reversed, 0, members, u.data);
   spectrum.forward(u.data, work.data, members);
-  const Share share{blocks, teams};
-  each_part(teams, [&](int64_t team) {
-    C* const block = v.data + team * spectrum.size;
+  share(blocks, teams, [&](int64_t block, int64_t end, int64_t team) {
+    C* const data = v.data + team * spectrum.size;
     char* const own = work.data + team * spectrum.work_bytes;
-    for (int64_t b = share.from(team); b < share.from(team + 1); ++b) {
-      const int64_t from = b * together, end = std::min(a.z.n[0], from + together),
-                    first = whole ? 0 : a.p[0] + a.q[0] * from;
-      fill(spectrum, a.v, first, n[0], block);
-      spectrum.forward(block, own, members);
-      multiply(spectrum.size, u.data, block);
-      spectrum.backward(block, own, members);
-      pick(spectrum, block, first, a, from, end);
+    for (; block < end; ++block) {
+      const int64_t k = block * together, first = whole ? 0 : a.p[0] + a.q[0] * k;
+      fill(spectrum, a.v, first, members, data);
+      spectrum.forward(data, own, members);
+      multiply(spectrum.size, u.data, data, members);
+      spectrum.backward(data, own, members);
+      pick(spectrum, data, first, a, k, std::min(a.z.n[0], k + together), members);
     }
   });
   return ok;
 }
 
-#define THROUGH_FFT(p, T) template int32_t through_fft<T>(const Problem<T>&);
+#define THROUGH_FFT(p, T) template int32_t through_fft<T>(Problem<T>);
 QEL_FOR_SDCZ(THROUGH_FFT)
-template int32_t through_fft<double>(const Problem<float>&);
-template int32_t through_fft<ComplexDouble>(const Problem<ComplexFloat>&);
+template int32_t through_fft<double>(Problem<float>);
+template int32_t through_fft<ComplexDouble>(Problem<ComplexFloat>);
 
 }  // namespace qel::conv

@@ -4,6 +4,8 @@
 // z[k] = sum of u[j] * v[p + q * k + j] over the j for which both exist, in each dimension.
 
 #include <algorithm>
+#include <functional>
+#include <numeric>
 
 #include "conv/sums.hpp"
 #include "core_api/memory.hpp"
@@ -27,6 +29,15 @@ S convert(T x) {
   } else {
     return S(x);
   }
+}
+
+// n elements with steps between them; neighbours are copied several at a time.
+template <class T, class S>
+void copy(int64_t n, const T* from, int64_t from_step, S* to, int64_t to_step) {
+  if (from_step == 1 && to_step == 1)
+    for (int64_t i = 0; i < n; ++i) to[i] = convert<S>(from[i]);
+  else
+    for (int64_t i = 0; i < n; ++i) to[i * to_step] = convert<S>(from[i * from_step]);
 }
 
 template <class T>
@@ -59,14 +70,22 @@ struct Strided {
   }
 };
 
-// visit(k) for the first element of every row along dimension 0
+inline int64_t rows_of(const Sizes& n) {
+  return std::accumulate(n + 1, n + max_dims, int64_t{1}, std::multiplies());
+}
+// visit(k) for the first element of rows `from` to `end` along dimension 0
+template <class Visit>
+void each_row(const Sizes& n, int64_t from, int64_t end, const Visit& visit) {
+  Sizes k{};
+  for (int64_t d = 1, r = from; d < max_dims; r /= n[d++]) k[d] = r % n[d];
+  for (; from < end; ++from) {
+    visit(k);
+    for (int d = 1; d < max_dims && ++k[d] == n[d]; ++d) k[d] = 0;
+  }
+}
 template <class Visit>
 void each_row(const Sizes& n, const Visit& visit) {
-  Sizes k{};
-  for (int d = 0; d < max_dims;) {
-    visit(k);
-    for (d = 1; d < max_dims && ++k[d] == n[d]; ++d) k[d] = 0;
-  }
+  each_row(n, 0, rows_of(n), visit);
 }
 
 // Rows along dimension 0 one after another; in each of them every q-th element together.
@@ -74,8 +93,11 @@ template <class S, class T>
 void pack(S* to, const Strided<T>& a, int64_t q) {
   each_row(a.n, [&](const Sizes& k) {
     const T* from = a[k];
-    for (int64_t phase = 0; phase < std::min(q, a.n[0]); ++phase)
-      for (int64_t i = phase; i < a.n[0]; i += q) *to++ = convert<S>(from[i * a.step[0]]);
+    for (int64_t phase = 0; phase < std::min(q, a.n[0]); ++phase) {
+      const int64_t count = (a.n[0] - phase + q - 1) / q;
+      copy(count, from + phase * a.step[0], q * a.step[0], to, 1);
+      to += count;
+    }
   });
 }
 
@@ -98,21 +120,38 @@ struct Problem {
       q[d] = d < dims ? decimation[d] : 1;
     }
   }
-  // Leaves out of v what no result uses.
-  void crop() {
+  // Leave out what no result uses. Of the taps only whole groups along dimension 0 go, so that the
+  // others keep their places in sums.
+  void crop_elements() {
     for (int d = 0; d < max_dims; ++d) {
       const int64_t from = std::max<int64_t>(0, p[d]);
-      v.n[d] = std::min(v.n[d], p[d] + q[d] * (z.n[d] - 1) + u.n[d]) - from;
+      v.n[d] = std::min(v.n[d], last(d) + u.n[d]) - from;
       v.at += from * v.step[d];
       p[d] -= from;
     }
   }
+  void crop_taps(int64_t group) {
+    for (int d = 0; d < max_dims; ++d) {
+      const int64_t g = d ? 1 : group, from = std::max<int64_t>(0, -last(d)) / g * g;
+      u.n[d] = std::min(u.n[d], (v.n[d] - p[d] + g - 1) / g * g) - from;
+      u.at += from * u.step[d];
+      p[d] += from;
+    }
+  }
+  // The same sums with taps and elements exchanged.
+  void exchange() {
+    std::swap(u, v);
+    u.reverse(), v.reverse();
+    for (int d = 0; d < max_dims; ++d) p[d] += v.n[d] - u.n[d];
+  }
+  // where the taps of the last result begin
+  int64_t last(int d) const { return p[d] + q[d] * (z.n[d] - 1); }
 };
 
 // T as the data are, S as it is computed.
 template <class S, class T>
 int32_t direct(Problem<T>);
 template <class S, class T>
-int32_t through_fft(const Problem<T>&);
+int32_t through_fft(Problem<T>);
 
 }  // namespace qel::conv

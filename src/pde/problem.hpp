@@ -201,6 +201,10 @@ struct Problem {
   bool write_tables();
   bool scale_right_side(T* f);
   void take_reciprocals(const T* x_steps);
+  struct Weights {
+    T value, slope;
+  };
+  Weights weights(int d, bool high) const;
   void fold(T* f, const Boundary<T>& boundary) const;
   bool has_places() const;
   bool knows_sides() const;
@@ -241,8 +245,11 @@ void Problem<T>::commit(T* f, const Boundary<T>& boundary, const Handles& handle
       if (handle) release(handle);
     return;
   }
-  // Whole circles are measured by every commit.
-  if (!sets_up && shape.circles && !(measure() && write_tables())) return;
+  if (!sets_up && shape.circles) {  // are measured by every commit
+    const int64_t committed = params.tables[0].first;
+    if (!measure() || !write_tables()) return;
+    if (!committed) params.tables[0].first = 0;
+  }
   if (scales) {
     if (!sets_up && !(step[shape.solved] > 0)) return void(fail(shape.codes.no_step));
     if (!scale_right_side(f)) return;
@@ -334,14 +341,11 @@ bool Problem<T>::write_tables() {
     const Axis a = axis(d);
     if (a.n == 0 || step[d] == 0) return fail(shape.codes.table, no_table);
     const bool mixed = a.is_mixed(), moved = a.first && a.high == dirichlet;
-    const T turn = T(std::numbers::pi / (a.is_periodic() ? 1
-                                         : mixed         ? 4
-                                                         : 2)) /
-                   a.n,
-            h = scale(), ratio = 2 * h / step[d],
+    const double half_turns = a.is_periodic() ? 1 : mixed ? .25 : .5;
+    const T angle = T(half_turns * std::numbers::pi) / a.n, h = scale(), ratio = 2 * h / step[d],
             least = d == 0 && !shape.sphere ? h * q * h : 0;  // x is transformed with equal steps
     for (int64_t k = 0; k <= a.n; ++k) {
-      const T sine = std::sin(double(turn * T(mixed ? 2 * k + 1 : k + moved))),
+      const T sine = std::sin(double(angle * T(mixed ? 2 * k + 1 : k + moved))),
               root = shape.own_steps ? 2 * sine / step[d] : ratio * sine;
       table(i)[k] = fma(root, root, least);
     }
@@ -371,48 +375,53 @@ void Problem<T>::take_reciprocals(const T* x_steps) {
   if (n > 0) r[n] = r[n - 1];
 }
 
+// What known values and slopes at a side add to a node that lies beside it or on it.
+template <class T>
+auto Problem<T>::weights(int d, bool high) const -> Weights {
+  const Axis a = axis(d);
+  if (shape.own_steps && d == 0) {
+    const T* const r = reals + params.reciprocals + (high ? a.n - 1 : 0);
+    const T next = a.n > 1 ? 1 / r[high ? -1 : 1] : 0;
+    return {*r * 2 / (1 / *r + next), *r};
+  }
+  const T ratio = scale() / step[d];
+  // With one interval the node beside the side lies on the other one, and counts half.
+  return {ratio * ratio * (a.n > 1 ? 1 : 2), ratio * scale()};
+}
+
 // Known values leave the equations of their neighbours, and known slopes those of their own nodes,
-// which count half on a Neumann side.
+// which then count half.
 template <class T>
 void Problem<T>::fold(T* f, const Boundary<T>& boundary) const {
-  for (int d = 0; d < shape.dims; ++d) {
-    const Axis a = axis(d);
-    for (int high = 0; high < 2; ++high) {
-      const T* const given = boundary[2 * d + high];
-      const int64_t side = high ? a.high : a.low, last = a.count - 1, place = high ? last : 0;
-      const T ratio = scale() / step[d];
-      T of_value = ratio * ratio, of_slope = ratio * scale();
-      if (shape.own_steps && d == 0) {
-        const T* const r = reals + params.reciprocals + (high ? a.n - 1 : 0);
-        of_slope = *r, of_value = 2 / (1 / r[0] + (a.n > 1 ? 1 / r[high ? -1 : 1] : 0)) * *r;
-      } else if (a.n == 1) {
-        of_value *= 2;  // the neighbour lies on a Neumann side
+  const auto for_sides = [&](const auto& op) {
+    for (int d = 0; d < shape.dims; ++d)
+      for (const bool high : {false, true}) {
+        const Axis a = axis(d);
+        op(d, high, high ? a.high : a.low, a.count - 1);
       }
-      if (side == dirichlet) {
-        const int64_t beside = is_reduced() ? place : high ? last - 1 : 1;
-        for_side(f, d, beside, [&](T& x, int64_t k, auto...) { x += of_value * given[k]; });
-      } else if (side == neumann) {
-        // At the ends of a side the mean of two slopes.
-        const bool plane = shape.dims == 2;
-        const int along = plane ? 1 - d : 2;
-        const int64_t end = axis(along).count - 1, next = plane ? 1 : axis(d == 0).count;
-        for_side(f, d, place, [&](T& x, int64_t k, int64_t i, int64_t j) {
-          const int64_t at = plane ? i : j;
-          const bool inner = d == along || (at > 0 && at < end);
-          x += of_slope * (given[k] + given[inner ? k : at ? k - next : k + next]);
-        });
-      }
-    }
-  }
-  for (int d = 0; d < shape.dims; ++d) {
-    const Axis a = axis(d);
-    for (int high = 0; high < 2; ++high) {
-      const int64_t side = high ? a.high : a.low;
-      if (side == neumann || (side == dirichlet && !is_reduced()))
-        for_side(f, d, high ? a.count - 1 : 0,
-                 [&](T& x, auto...) { x = side == neumann ? x / 2 : 0; });
-    }
-  }
+  };
+  for_sides([&](int d, bool high, int64_t side, int64_t last) {
+    const T* const given = boundary[2 * d + high];
+    const Weights add = weights(d, high);
+    const int64_t place = high ? last : 0, inner = high ? last - 1 : 1;
+    if (side == dirichlet)
+      for_side(f, d, is_reduced() ? place : inner,
+               [&](T& x, int64_t k, auto...) { x += add.value * given[k]; });
+    if (side != neumann) return;
+    // At the ends of a side, seen along one axis, the mean of two slopes.
+    const bool plane = shape.dims == 2;
+    const int along = plane ? 1 - d : 2;
+    const int64_t end = axis(along).count - 1, next = plane ? 1 : axis(d == 0).count;
+    for_side(f, d, place, [&](T& x, int64_t k, int64_t i, int64_t j) {
+      const int64_t at = plane ? i : j;
+      const bool within = d == along || (at > 0 && at < end);
+      x += add.slope * (given[k] + given[within ? k : at ? k - next : k + next]);
+    });
+  });
+  for_sides([&](int d, bool high, int64_t side, int64_t last) {
+    if (side == neumann || (side == dirichlet && !is_reduced()))
+      for_side(f, d, high ? last : 0, [&](T& x, auto...) { x = side == neumann ? x / 2 : 0; });
+  });
 }
 
 // ---- for a solve ----

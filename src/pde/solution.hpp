@@ -3,6 +3,7 @@
 // From a right-hand side that a commit has prepared to the solution, in place.
 
 #include <atomic>
+#include <numeric>
 
 #include "pde/problem.hpp"
 #include "pde/stages.hpp"
@@ -59,14 +60,14 @@ class Solution {
   // Of all nodes, to 0.
   void remove_mean() {
     const int64_t points = size_[0] * size_[1] * size_[2];
-    double sum = 0;
-    for (int64_t i = 0; i < points; i += size_[0]) {
-      double row = 0;
-      for (int64_t k = 0; k < size_[0]; ++k) row += f_[i + k];
-      sum += row;
-    }
-    const T mean = sum / points;
-    for (int64_t i = 0; i < points; ++i) f_[i] -= mean;
+    double sums[16] = {};  // side by side, as one addition would wait for the other
+    int64_t i = 0;
+    for (; i + 16 <= points; i += 16)
+#pragma GCC unroll 16
+      for (int k = 0; k < 16; ++k) sums[k] += f_[i + k];
+    for (; i < points; ++i) sums[0] += f_[i];
+    const T mean = std::accumulate(sums, sums + 16, 0.) / points;
+    for (i = 0; i < points; ++i) f_[i] -= mean;
   }
 
  private:

@@ -125,10 +125,11 @@ void eliminate(const System<T>& s, int64_t n, const Group<T>& mode, const Group<
     const Row<T>& r = s.rows[j];
     excess = excess + (r.share * mode + V(r.own));
     if (j == n - 1) excess = excess + last_excess;
-    const V p = pivot[j] = one / (V(r.next) + excess), given[] = {right(j)...};
+    const V linked = r.next * excess, p = pivot[j] = one / (V(r.next) + excess),
+            given[] = {right(j)...};
     for (int i = 0; i < sides; ++i) u[i][j] = x[i] = given[i] + carry * x[i];
     carry = r.next * p;
-    excess = carry * excess;
+    excess = linked * p;
   }
   for (V& last : x) last = {};
   for (int64_t j = n - 1; j >= 0; --j)

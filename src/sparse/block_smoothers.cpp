@@ -57,14 +57,15 @@ struct Blocks {
             which == upper ? limit : i};
   }
   // Calls take(block, its part of x), and gives whether there are any.
-  template <class Take>
-  [[gnu::always_inline]] bool visit(const Row& row, int64_t size, const T* x,
-                                    const Take& take) const {
+  template <class Size, class Take>
+  [[gnu::always_inline]] bool visit(const Row& row, Size size, const T* x, const Take& take) const {
     bool any = false;
     for (int64_t p = row.from; p < row.to; ++p) {
       const int64_t c = column[p] - base;
+      const Block<T, Size> block{value + p * size * size, size};
+      spblas::fetch_ahead(block, which == upper ? -1024 : 1024);
       if (c < row.low || c >= row.high) continue;
-      take(value + p * size * size, x + c * size);
+      take(block.at, x + c * size);
       any = true;
     }
     return any;

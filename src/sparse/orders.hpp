@@ -91,6 +91,18 @@ constexpr SumPlan slice_row_order() {
   return std::same_as<T, double> ? in_lanes<T>(8) : fours;
 }
 
+// Fetches as many lines of the rows to come as this one fills. Upwards the processor does not.
+template <class T, class Int>
+[[gnu::always_inline]] inline void fetch_next(const Row<T, Int>& row, bool upwards) {
+  const int64_t line = 64, ahead = upwards ? -2048 : 2048;
+  const auto fetch = [=](const auto* from) __attribute__((always_inline)) {
+    const int64_t bytes = row.count * int64_t(sizeof *from);
+    for (int64_t i = 0; i + line <= bytes; i += line)
+      __builtin_prefetch(reinterpret_cast<const char*>(from) + ahead + i);
+  };
+  fetch(row.value), fetch(row.column);
+}
+
 // left less the row's products with x, from its first entry on or from its last one.
 template <SumPlan order, bool from_end = false, class T, class Int>
 [[gnu::always_inline]] inline T subtract(const Row<T, Int>& row, const T* x, T left) {

@@ -35,6 +35,7 @@ struct PackedRows {
 template <class T, class Int>
 T subtract_both(const Row<T, Int>& row, bool backward, const T* x, T left) {
   const int64_t middle = row.count / 2;
+  fetch_next(row, backward);
   const auto take = [&](int64_t i) {
     left = add_product<true>(left, -row.value[i], x[row.column[i]]);
   };

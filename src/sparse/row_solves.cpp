@@ -27,25 +27,13 @@ template <bool upper, class Int>
 
 // ---- rows of single entries ----
 
-// Fetches as many lines of the rows to come as this one fills. Upwards the processor does not.
-template <bool upper, class T, class Int>
-[[gnu::always_inline]] inline void fetch_next(const Row<T, Int>& row) {
-  constexpr int64_t line = 64, ahead = upper ? -2048 : 2048;
-  const auto fetch = [&](const auto* from) __attribute__((always_inline)) {
-    const int64_t bytes = row.count * int64_t(sizeof *from);
-    for (int64_t i = 0; i + line <= bytes; i += line)
-      __builtin_prefetch(reinterpret_cast<const char*>(from) + ahead + i);
-  };
-  fetch(row.value), fetch(row.column);
-}
-
 template <bool upper, class T, class Int>
 [[gnu::flatten]] int32_t solve_row(QEL_SPARSE_SV_ROW(T, Int)) {
   const int64_t r = order[k], diagonal = at[r];
   const Range range = range_of<upper>(r, int64_t{ends[r]} - base, diagonal, columns, base);
   const Row<T, Int> row{values + range.from, columns + range.from, range.to - range.from};
   const T* const solved = x - base;
-  fetch_next<upper>(row);
+  fetch_next(row, upper);
   T left = std::same_as<T, ComplexDouble> ? plain(alpha, b[r]) : mul(alpha, b[r]);
   if constexpr (Complex<T>)
     left = subtract_in_four(row, solved, left);

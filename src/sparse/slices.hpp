@@ -8,13 +8,16 @@
 
 namespace qel::sparse {
 
+// How many entries ahead slices are fetched: a solve reads none while it waits for its rows.
+inline constexpr int64_t fetched_ahead = 256;
+
 // Adds the products of the rows of a slice with x, `width` entries each, to registers of rows or to
 // single ones: a chain of terms for every row. Its entries lie `height` apart.
 template <template <class> class Terms = Factors, class V, int count, class T, class Int>
 inline void add_slice(V (&sum)[count], int64_t width, int64_t height, const T* value,
                       const Int* column, const T* x) {
   for (int64_t j = 0; j < width; ++j, value += height, column += height) {
-    if constexpr (lanes<V> != 1) spblas::fetch_ahead(Row<T, Int>{value, column, 0}, 0);
+    if constexpr (lanes<V> != 1) spblas::fetch_ahead(Row<T, Int>{value, column}, fetched_ahead);
 #pragma GCC unroll 8
     for (int r = 0; r < count; ++r) {
       const int at = r * lanes<V>;

@@ -55,12 +55,14 @@ struct Block {
   bool conjugated;
 };
 
-// Fetches what lies `ahead` bytes behind a block.
+// Fetches what lies `ahead` bytes behind a block, into the second cache. A page ahead, the address
+// of the next page is known before a load asks for it.
+inline constexpr int64_t page = 4096;
 template <class T, class Size>
-[[gnu::always_inline]] inline void fetch_ahead(const Block<T, Size>& block, int64_t ahead = 1024) {
+[[gnu::always_inline]] inline void fetch_ahead(const Block<T, Size>& block, int64_t ahead = page) {
   constexpr int64_t line = 64;
   for (int64_t i = 0; i < block.size * block.size * int64_t(sizeof(T)); i += line)
-    __builtin_prefetch(reinterpret_cast<const char*>(block.at) + ahead + i);
+    __builtin_prefetch(reinterpret_cast<const char*>(block.at) + ahead + i, 0, 2);
 }
 
 // Conjugation as a run-time value: a sign that is flipped or not.

@@ -123,7 +123,7 @@ struct Sweep {
         const int64_t next = lower ? 0 : 2 * (a.begin(i) - a.end(i));
         for_side(
             i, lower, false, [&](int64_t p) __attribute__((always_inline)) {
-              fetch_ahead(a.block(p + next, size), lower ? 1024 : 0);
+              fetch_ahead(a.block(p + next, size), lower ? page : 0);
               add(a.block(p, size), Dense<const T>{row(a.column(p) * size), step, 1});
             });
       };
@@ -136,7 +136,7 @@ struct Sweep {
           for_side(
               i, lower, !lower, [&](int64_t p) __attribute__((always_inline)) {
                 const auto block = a.block(p, size);
-                fetch_ahead(block, lower ? 1024 : -1024);
+                fetch_ahead(block, lower ? page : -page);
                 take(block, x + a.column(p) * size);
               });
         });

@@ -5,7 +5,9 @@
 #include <complex>
 #include <vector>
 
+#include "core_api/memory.hpp"
 #include "kernel_api/conv.hpp"
+#include "simd/lane_sum.hpp"
 #include "tests/support/arrays.hpp"
 #include "tests/support/memory.hpp"
 
@@ -216,6 +218,33 @@ TYPED_TEST(Convolution, OfOneDimensionHasOneOrder) {
   }
 }
 
+// The stated order of additions, on both sides of an end too: taps that meet nothing leave the
+// others in their lanes.
+template <class T>
+void check_order() {
+  constexpr int lanes = sizeof(T) == 4 ? 8 : 4, n = 90;
+  Random random;
+  for (const int taps : {3, 8, 21, 64, 101}) {
+    const int all = n + taps - 1;
+    const Array<T> x(taps, random), y(n, random);
+    Array<T> z(all), padded(n + 2 * taps, T{});
+    std::copy_n(y.data(), n, padded.data() + taps);
+    ASSERT_EQ(execute<T>({2, 1, {taps}, {n}, {all}}, x.data(), nullptr, y.data(), nullptr, z.data(),
+                         nullptr),
+              0);
+    for (int k = 0; k < all; ++k) {
+      const T sum = lane_sum<plan({1, lanes, lanes, separate})>(taps, T{}, [&]<class V>(int64_t j) {
+        return Factors<V>{load<V>(x.data() + j), load<V>(padded.data() + k + 1 + j)};
+      });
+      ASSERT_TRUE(same_bits(z[k], sum)) << taps << " taps, " << k;
+    }
+  }
+}
+TEST(Correlation, AddsInLanes) {
+  check_order<float>();
+  check_order<double>();
+}
+
 TEST(ConvolutionOfSingles, KeepsDoubleSums) {
   const float x[] = {1, 1, 1}, y[] = {1 << 24, 1, -(1 << 24)};
   for (const int mode : {0, 1, 2}) {
@@ -227,26 +256,51 @@ TEST(ConvolutionOfSingles, KeepsDoubleSums) {
 }
 
 // What is not finite reaches the results that it belongs to, and no others.
-TYPED_TEST(Convolution, KeepsInfinityToItself) {
+TYPED_TEST(Convolution, KeepsToItselfWhatIsNotFinite) {
   using T = TypeParam;
   const int taps = 11, n = 70, all = n + taps - 1;
-  for (const int dims : {1, 2})
-    for (const int bad_tap : {-1, 0, taps - 1})
-      for (const int bad_element : {-1, 0, 35, n - 1}) {
-        Array<T> x(taps, narrow<T>(1)), y(n, narrow<T>(1)), z(all);
-        const T infinity = narrow<T>(std::numeric_limits<double>::infinity());
-        if (bad_tap >= 0) x[bad_tap] = infinity;
-        if (bad_element >= 0) y[bad_element] = infinity;
-        Task t{1, 1, {taps}, {n}, {all}};
-        if (dims == 2) t.x.push_back(1), t.y.push_back(1), t.z.push_back(1);
-        ASSERT_EQ(execute<T>(t, x.data(), nullptr, y.data(), nullptr, z.data(), nullptr), 0);
-        for (int k = 0; k < all; ++k) {
-          const bool tap = bad_tap >= 0 && k >= bad_tap && k - bad_tap < n;
-          const bool element = bad_element >= 0 && k >= bad_element && k - bad_element < taps;
-          const Wide r = wide(z[k]);
-          ASSERT_EQ(std::isfinite(r.real()), !tap && !element) << dims << " dimensions, " << k;
+  for (const double bad : {std::numeric_limits<double>::infinity(), std::nan("")})
+    for (const int dims : {1, 2})
+      for (const int bad_tap : {-1, 0, taps - 1})
+        for (const int bad_element : {-1, 0, 35, n - 1}) {
+          Array<T> x(taps, narrow<T>(1)), y(n, narrow<T>(1)), z(all);
+          if (bad_tap >= 0) x[bad_tap] = narrow<T>(bad);
+          if (bad_element >= 0) y[bad_element] = narrow<T>(bad);
+          Task t{1, 1, {taps}, {n}, {all}};
+          if (dims == 2) t.x.push_back(1), t.y.push_back(1), t.z.push_back(1);
+          ASSERT_EQ(execute<T>(t, x.data(), nullptr, y.data(), nullptr, z.data(), nullptr), 0);
+          for (int k = 0; k < all; ++k) {
+            const bool tap = bad_tap >= 0 && k >= bad_tap && k - bad_tap < n;
+            const bool element = bad_element >= 0 && k >= bad_element && k - bad_element < taps;
+            ASSERT_EQ(std::isfinite(wide(z[k]).real()), !tap && !element)
+                << dims << " dimensions, " << k;
+          }
         }
-      }
+}
+
+// Elements and taps beside the part of a result that is asked for play no part, on either road.
+TYPED_TEST(Convolution, ReadsWhatAPartNeeds) {
+  using T = TypeParam;
+  const T one = narrow<T>(1), infinity = narrow<T>(std::numeric_limits<double>::infinity());
+  for (const int kind : {1, 2})
+    for (const int mode : {1, 2})
+      for (const int dims : {1, 2})
+        for (const bool long_x : {false, true}) {
+          const int nx = long_x ? 900 : 100, ny = long_x ? 100 : 900, nz = 80;
+          // the first results of a convolution need the first taps and elements, those of a
+          // correlation the last taps
+          Array<T> x(nx, infinity), y(ny, infinity), z(nz);
+          for (int i = 0; i < nz; ++i) {
+            x[kind == 1 ? i : nx - 1 - i] = one;
+            y[i] = one;
+          }
+          Task t{kind, mode, {nx}, {ny}, {nz}};
+          if (dims == 2) t.x.push_back(1), t.y.push_back(1), t.z.push_back(1);
+          ASSERT_EQ(execute<T>(t, x.data(), nullptr, y.data(), nullptr, z.data(), nullptr), 0);
+          for (int k = 0; k < nz; ++k)
+            ASSERT_NEAR(wide(z[k]).real(), k + 1, 1e-3)
+                << "kind " << kind << " mode " << mode << " dims " << dims << " at " << k;
+        }
 }
 
 struct Refused {
@@ -329,6 +383,37 @@ TEST(ConvolutionTask, IsEditedCopiedAndDeleted) {
   EXPECT_EQ(qel_conv_avx2_deletetask(&copy), 0);
   EXPECT_EQ(qel_conv_avx2_deletetask(&copy), 0);
   EXPECT_EQ(qel_conv_avx2_deletetask(nullptr), -5);
+}
+
+// A copy gets an extension of its own, and each is released with its task.
+void* number(int value) {
+  return new (core::qel_serv_malloc(sizeof(int), alignof(int))) int(value);
+}
+int released = 0;
+TEST(ConvolutionTask, CopiesAndReleasesItsExtension) {
+  const int32_t n = 1;
+  const int64_t before = qel_core_live_blocks();
+  ConvTask *task = nullptr, *copy = nullptr;
+  ASSERT_EQ(qel_conv_avx2_newtask(&task, 1, 0, 0, 1, 2, 1, &n, &n, &n), 0);
+  task->extension = number(1);
+  task->extension_copy = [](ConvTask*, void** extension) {
+    *extension = number(*static_cast<int*>(*extension) + 1);
+    return 0;
+  };
+  task->extension_free = [](ConvTask*, void* extension) {
+    released = *static_cast<int*>(extension);
+    return 0;
+  };
+  ASSERT_EQ(qel_conv_avx2_copytask(&copy, task), 0);
+  EXPECT_EQ(qel_conv_avx2_deletetask(&copy), 0);
+  EXPECT_EQ(released, 2);
+
+  task->extension_copy = [](ConvTask*, void**) { return 1; };
+  EXPECT_EQ(qel_conv_avx2_copytask(&copy, task), -2230);
+  EXPECT_EQ(copy, nullptr);
+  task->extension_free = nullptr;
+  EXPECT_EQ(qel_conv_avx2_deletetask(&task), -2240);
+  EXPECT_EQ(qel_core_live_blocks(), before);
 }
 
 TEST(ConvolutionTask, LeavesNothingBehindWithoutMemory) {

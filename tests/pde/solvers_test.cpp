@@ -467,6 +467,11 @@ TEST(Poisson, SpheresRefuseWhatTheyCannotSolve) {
   s.init(), s.params.n[0] = 6, s.reals[0] = 0;
   expect_failure(s, "no length", -100, 10003, commit);
 
+  // Tables alone are no commit.
+  s.init(), s.params.n[0] = 6, s.params.state = 999;
+  EXPECT_EQ(s.commit(), 0);
+  expect_failure(s, "no set-up", -10000, 10012, [&] { return s.solve(); });
+
   s.init(), s.params.n[0] = 6;
   s.each([](double& x, auto...) { x = 1; });
   EXPECT_EQ(s.commit(), 0);

@@ -3,13 +3,12 @@
 
 #include <algorithm>
 
-#include "core_api/sparse.hpp"
-#include "kernel_api/sparse_handles.hpp"
 #include "kernel_api/sparse_smoothers.hpp"
 #include "sparse/handle.hpp"
 #include "tests/sparse/blocks.hpp"
 #include "tests/sparse/joined.hpp"
 #include "tests/sparse/products.hpp"
+#include "tests/sparse/routines.hpp"
 #include "tests/support/memory.hpp"
 
 namespace qel::test {
@@ -433,6 +432,49 @@ TYPED_TEST(Smoother, gauss_seidel_keeps_the_order_of_a_lower_triangle) {
   }
 }
 
+// A row with a large number, 1 and the opposite on both sides of its diagonal: the last 1 is only
+// there in the end if the row begins far from the newest unknown.
+TYPED_TEST(Smoother, rows_end_with_their_newest_unknown) {
+  TYPES
+  const T one{1}, big{Real<T>(1ll << 60)};
+  const auto check = [&](const Array<T>& x, const std::vector<int>& want) {
+    for (int64_t i = 0; i < x.size(); ++i) EXPECT_TRUE(x[i] == T{Real<T>(want[i])}) << i;
+  };
+  // Row 5 shows what the sweep down made of row 2.
+  const std::vector<Entry<T>> lu{{2, 0, -big}, {2, 1, one}, {2, 3, one}, {2, 4, big}, {5, 2, one}};
+  const typename TestFixture::Stored rows(6, 0, 0, lu, 0);
+  const Array<T> ones(6, one);
+  Array<Int> begin(7, 0);
+  for (int64_t r = 0; r < 6; ++r) begin[r + 1] = rows.end[r];
+  Array<T> b = ones, x = ones;
+  b[2] = b[5] = T{};
+  this->template kernel<int32_t(QEL_SPARSE_LU_ROWS(T, Int))>("csr_lu_smoother_def_ker")(
+      0, 6, nullptr, ones.data(), rows.val.data(), begin.data(), rows.indx.data(), x.data(),
+      b.data());
+  check(x, {1, 1, -1, 1, 1, 1});
+
+  std::vector<Entry<T>> sor{{2, 0, -big}, {2, 1, one}, {2, 2, one}, {2, 3, one}, {2, 4, big}};
+  for (int64_t r : {0, 1, 3, 4, 5}) sor.push_back({r, r, one});
+  const typename TestFixture::Stored whole_rows(6, 0, 0, sor, 0);
+  x = ones, x[2] = T{};
+  this->template kernel<int32_t(QEL_SPARSE_SOR(T, Int))>("csr_seq_fw_sor_def")(
+      6, nullptr, one, one, 0, 0, whole_rows.begin.data(), whole_rows.end.data(),
+      whole_rows.indx.data(), whole_rows.val.data(), x.data(), b.data());
+  check(x, {1, 1, -1, 1, 1, 0});
+
+  const typename TestFixture::Stored upper(
+      4, 0, 0,
+      {{0, 0, one}, {0, 1, one}, {0, 2, -big}, {0, 3, big}, {1, 1, one}, {2, 2, one}, {3, 3, one}},
+      0);
+  const SparseMatrixDescriptor matrix{symmetric, SparseFill::upper};
+  Array<T> right(4, one), found(4, T{});
+  right[0] = T{};
+  this->template kernel<Symgs<T, Int>>("csr__g_n_symgs_def")(
+      4, 0, upper.val.data(), upper.begin.data(), upper.end.data(), upper.indx.data(), one,
+      right.data(), found.data(), &matrix);
+  check(found, {-1, 1, 1, 1});
+}
+
 // ---- blocks ----
 
 // The blocks of a matrix as they are, and each side in a list.
@@ -597,25 +639,7 @@ TYPED_TEST(Smoother, lu_steps_on_blocks) {
 
 // ---- through the core library ----
 
-template <class T, class Int>
-struct Routines;
-#define ROUTINES(w, Int, p, T)                                                  \
-  template <>                                                                   \
-  struct Routines<T, Int> {                                                     \
-    static constexpr auto create_csr = qel_sparse_##p##_create_csr_##w##_avx2;  \
-    static constexpr auto create_bsr = qel_sparse_##p##_create_bsr_##w##_avx2;  \
-    static constexpr auto symgs_hint = qel_sparse_set_symgs_hint_##w##_avx2;    \
-    static constexpr auto lu_hint = qel_sparse_set_lu_smoother_hint_##w##_avx2; \
-    static constexpr auto optimize = qel_sparse_optimize_##w##_avx2;            \
-    static constexpr auto destroy = qel_sparse_destroy_##w##_avx2;              \
-    static constexpr auto symgs = qel_sparse_##p##_symgs_##w;                   \
-    static constexpr auto symgs_mv = qel_sparse_##p##_symgs_mv_##w;             \
-    static constexpr auto lu_smoother = qel_sparse_##p##_lu_smoother_##w;       \
-    static constexpr auto sorv = qel_sparse_##p##_sorv_##w;                     \
-  };
-QEL_SPARSE_SDCZ(ROUTINES)
-
-// The neighbours of points in a plane, with room between the rows.
+// The neighbours of points in a plane.
 template <class Entry>
 std::vector<Entry> plane(int64_t side) {
   using T = decltype(Entry::value);

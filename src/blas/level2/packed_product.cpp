@@ -11,14 +11,14 @@ template <class T>
 struct Product {
   static constexpr bool single = std::same_as<T, float>;
 
-  static constexpr ColumnOrder columns(bool upper, bool adjacent) {
+  static constexpr ColumnOrder columns(PackedCase c) {
     const Order leading = "1023+", trailing = "+21|30";
-    if (!upper)
+    if (!c.upper)
       return {.columns = 4,
-              .rows = adjacent ? leading : trailing,
+              .rows = c.adjacent ? leading : trailing,
               .block = {"0", "10", "102", "1023"},
               .unit_block = {"=", "=0", "=01", "102="}};
-    if (!adjacent)
+    if (!c.adjacent)
       return {.columns = 4,
               .rows = trailing,
               .block = {"10|2d", "213", "32", "3"},
@@ -34,15 +34,15 @@ struct Product {
     return {.columns = 1, .rows = "+0", .block = {"0"}, .unit_block = {"="}};
   }
 
-  static constexpr DotOrder dots(bool upper, bool adjacent, bool) {
+  static constexpr DotOrder dots(PackedCase c) {
     constexpr int width = Vec<T>::lanes;
-    DotOrder order{
-        .columns = 4,
-        .sums = plan({1, width, width, fused}, single && adjacent ? Rest::separate : Rest::fused)};
-    if (!upper) {
+    DotOrder order{.columns = 4,
+                   .sums = plan({1, width, width, fused},
+                                single && c.adjacent ? Rest::separate : Rest::fused)};
+    if (!c.upper) {
       order.seeds = {"10|2d", "21d", "32", "3"};
       order.unit_seeds = {"=bcd", "=cd", "=d", "="};
-    } else if (adjacent) {
+    } else if (c.adjacent) {
       order.seeds = {"0", "01", "12a", "13|2a"};
       order.unit_seeds = {"=", "=a", "=ba", "=bca"};
     } else {
@@ -51,7 +51,7 @@ struct Product {
     }
     return order;
   }
-  static constexpr DotOrder last_dot(bool, bool, bool) {
+  static constexpr DotOrder last_dot(PackedCase) {
     return {.columns = 1, .seeds = {"0"}, .unit_seeds = {"="}};
   }
 };
@@ -66,9 +66,9 @@ constexpr ColumnOrder complex_lower(Order rows, bool adjacent) {
 
 template <>
 struct Product<ComplexFloat> {
-  static constexpr ColumnOrder columns(bool upper, bool adjacent) {
-    if (!upper) return complex_lower("abcd+", adjacent);
-    if (!adjacent)
+  static constexpr ColumnOrder columns(PackedCase c) {
+    if (!c.upper) return complex_lower("abcd+", c.adjacent);
+    if (!c.adjacent)
       return {.columns = 2, .rows = "ab+", .block = {"01", "1"}, .unit_block = {"=1", "="}};
     return {.columns = 4,
             .rows = "abcd+",
@@ -79,17 +79,17 @@ struct Product<ComplexFloat> {
     return {.columns = 1, .rows = "+a", .block = {upper ? "0" : "a"}, .unit_block = {"="}};
   }
 
-  static constexpr DotOrder dots(bool upper, bool adjacent, bool conjugated) {
+  static constexpr DotOrder dots(PackedCase c) {
     DotOrder order{.columns = 4, .sums = plan({1, 4, 4})};
-    order.leads = {!(adjacent && conjugated), upper && !conjugated};
-    if (!upper) {
-      order.seeds = {conjugated && !adjacent ? "a123" : "abcd", "123", "23", "3"};
-      order.unit_seeds = {conjugated && !adjacent ? "=123" : "=bcd", "=23", "=3", "="};
-    } else if (!adjacent) {
+    order.leads = {!(c.adjacent && c.conjugated), c.upper && !c.conjugated};
+    if (!c.upper) {
+      order.seeds = {c.conjugated && !c.adjacent ? "a123" : "abcd", "123", "23", "3"};
+      order.unit_seeds = {c.conjugated && !c.adjacent ? "=123" : "=bcd", "=23", "=3", "="};
+    } else if (!c.adjacent) {
       order.seeds = {"0", "01", "012", "0123"};
       order.unit_seeds = {"=", "=0", "=01", "=012"};
       order.down = true;
-    } else if (conjugated) {
+    } else if (c.conjugated) {
       order.block = {"+a", "1+a", "12+a", "123a+"};
       order.unit_block = {"+=", "=+a", "=1+a", "=12a+"};
     } else {
@@ -98,44 +98,44 @@ struct Product<ComplexFloat> {
     }
     return order;
   }
-  static constexpr DotOrder last_dot(bool upper, bool adjacent, bool) {
+  static constexpr DotOrder last_dot(PackedCase c) {
     return {.columns = 1,
             .leads = matrix_leads,
             .seeds = {"0"},
             .unit_seeds = {"="},
-            .down = upper && !adjacent};
+            .down = c.upper && !c.adjacent};
   }
 };
 
 template <>
 struct Product<ComplexDouble> {
-  static constexpr ColumnOrder columns(bool upper, bool adjacent) {
-    if (!upper) return complex_lower("0123+", adjacent);
+  static constexpr ColumnOrder columns(PackedCase c) {
+    if (!c.upper) return complex_lower("0123+", c.adjacent);
     return {.columns = 4,
             .rows = "0123+",
-            .block = {adjacent ? "1230" : "0123", "123", "23", "3"},
-            .unit_block = {adjacent ? "123=" : "=123", "=23", "=3", "="}};
+            .block = {c.adjacent ? "1230" : "0123", "123", "23", "3"},
+            .unit_block = {c.adjacent ? "123=" : "=123", "=23", "=3", "="}};
   }
   static constexpr ColumnOrder last_column(bool upper) {
     return {.columns = 1, .rows = "+0", .block = {upper ? "0" : "a"}, .unit_block = {"="}};
   }
 
-  static constexpr DotOrder dots(bool upper, bool adjacent, bool conjugated) {
+  static constexpr DotOrder dots(PackedCase c) {
     DotOrder order{.columns = 4, .sums = plan({1, 2, 2})};
-    order.leads = {!(adjacent && conjugated), upper && !conjugated};
-    if (!upper && conjugated) {
+    order.leads = {!(c.adjacent && c.conjugated), c.upper && !c.conjugated};
+    if (!c.upper && c.conjugated) {
       order.seeds = {"abcd", "bcd", "cd", "d"};
       order.unit_seeds = {"=bcd", "=cd", "=d", "="};
-    } else if (!upper) {
-      order.seeds = {adjacent ? "abcd" : "a1cd", "123", "23", "3"};
-      order.unit_seeds = {adjacent ? "=bcd" : "=1cd", "=23", "=3", "="};
-    } else if (adjacent && conjugated) {
+    } else if (!c.upper) {
+      order.seeds = {c.adjacent ? "abcd" : "a1cd", "123", "23", "3"};
+      order.unit_seeds = {c.adjacent ? "=bcd" : "=1cd", "=23", "=3", "="};
+    } else if (c.adjacent && c.conjugated) {
       order.seeds = {"a", "ba", "bca", "bcda"};
       order.unit_seeds = {"=", "=a", "=ba", "=bca"};
-    } else if (adjacent) {
+    } else if (c.adjacent) {
       order.seeds = {"a", "1a", "120", "1230"};
       order.unit_seeds = {"=", "=a", "=10", "=120"};
-    } else if (conjugated) {
+    } else if (c.conjugated) {
       order.seeds = {"a", "ab", "abc", "abcd"};
       order.unit_seeds = {"=", "=a", "=ab", "=abc"};
     } else {
@@ -144,10 +144,10 @@ struct Product<ComplexDouble> {
     }
     return order;
   }
-  static constexpr DotOrder last_dot(bool, bool, bool conjugated) {
+  static constexpr DotOrder last_dot(PackedCase c) {
     return {.columns = 1,
-            .leads = conjugated ? vector_leads : matrix_leads,
-            .seeds = {conjugated ? "a" : "0"},
+            .leads = c.conjugated ? vector_leads : matrix_leads,
+            .seeds = {c.conjugated ? "a" : "0"},
             .unit_seeds = {"="}};
   }
 };
@@ -190,15 +190,15 @@ template <bool upper, class T, class X>
 void tpmv(Op op, const PackedTriangle<const T>& a, bool unit, X x) {
   constexpr bool adjacent = std::is_pointer_v<X>;
   if (op == Op::none) {
-    constexpr ColumnOrder block = Product<T>::columns(upper, adjacent),
+    constexpr ColumnOrder block = Product<T>::columns({upper, adjacent}),
                           last = Product<T>::last_column(upper);
     return in_blocks<block.columns>(a.n, upper, false, [&]<bool alone>(int64_t j) {
       multiply<(alone ? last : block)>(a, unit, j, x);
     });
   }
   const auto transposed = [&]<bool conjugated>() {
-    constexpr DotOrder block = Product<T>::dots(upper, adjacent, conjugated),
-                       last = Product<T>::last_dot(upper, adjacent, conjugated);
+    constexpr DotOrder block = Product<T>::dots({upper, adjacent, conjugated}),
+                       last = Product<T>::last_dot({upper, adjacent, conjugated});
     in_blocks<4>(a.n, !upper, false, [&]<bool alone>(int64_t j) {
       multiply_transposed<(alone ? last : block), conjugated>(a, unit, j, x);
     });

@@ -12,89 +12,92 @@ template <class T>
 struct Solution {
   static constexpr bool single = std::same_as<T, float>;
 
-  static constexpr ColumnOrder columns(bool upper, bool adjacent) {
+  static constexpr ColumnOrder columns(PackedCase c) {
     const Order leading = "+0123", trailing = "+20|31";
     ColumnOrder order{.columns = 4,
-                      .rows = adjacent ? leading : trailing,
+                      .rows = c.adjacent ? leading : trailing,
                       .last_rows = trailing,
                       .block = {"+", "+0", "+10", "+210"}};
-    if (upper) order.block = {adjacent ? "+321" : "+213", adjacent ? "+32" : "+23", "+3", "+"};
+    if (c.upper)
+      order.block = {c.adjacent ? "+321" : "+213", c.adjacent ? "+32" : "+23", "+3", "+"};
     order.unit_block = order.block;
     return order;
   }
   static constexpr ColumnOrder last_column = {
       .columns = 1, .rows = "+0", .block = {"+"}, .unit_block = {"+"}};
 
-  static constexpr DotOrder dots(bool upper, bool adjacent, bool, bool) {
+  static constexpr DotOrder dots(PackedCase c) {
     constexpr int width = Vec<T>::lanes;
     return {.columns = 4,
             .sums = plan({1, width, width, fused},
-                         single && adjacent && upper ? Rest::separate : Rest::fused),
-            .block = upper ? Block{"+", "+0", "+01", "+012"} : Block{"+321", "+32", "+3", "+"},
-            .down = !upper};
+                         single && c.adjacent && c.upper ? Rest::separate : Rest::fused),
+            .block = c.upper ? Block{"+", "+0", "+01", "+012"} : Block{"+321", "+32", "+3", "+"},
+            .down = !c.upper};
   }
-  static constexpr DotOrder last_dot(bool upper, bool adjacent, bool) {
-    return {
-        .columns = 1,
-        .sums = single && !adjacent && !upper ? plan({2, 1, 2, separate}, Rest::fused) : SumPlan{},
-        .down = !upper};
+  static constexpr DotOrder last_dot(PackedCase c) {
+    return {.columns = 1,
+            .sums = single && !c.adjacent && !c.upper ? plan({2, 1, 2, separate}, Rest::fused)
+                                                      : SumPlan{},
+            .down = !c.upper};
   }
 };
 
 template <>
 struct Solution<ComplexFloat> {
-  static constexpr ColumnOrder columns(bool upper, bool adjacent) {
+  static constexpr ColumnOrder columns(PackedCase c) {
     ColumnOrder order{.columns = 4,
-                      .rows = adjacent ? "+abcd" : "+0123",
+                      .rows = c.adjacent ? "+abcd" : "+0123",
                       .last_rows = "+0123",
                       .block = {"+", "+0", "+10", "+cba"}};
-    if (upper) order.block = {adjacent ? "+dcb" : "+cbd", adjacent ? "+32" : "+23", "+3", "+"};
+    if (c.upper)
+      order.block = {c.adjacent ? "+dcb" : "+cbd", c.adjacent ? "+32" : "+23", "+3", "+"};
     order.unit_block = order.block;
     return order;
   }
   static constexpr ColumnOrder last_column = Solution<float>::last_column;
 
-  static constexpr DotOrder dots(bool upper, bool adjacent, bool conjugated, bool) {
+  static constexpr DotOrder dots(PackedCase c) {
     DotOrder order{.columns = 4,
                    .sums = plan({1, 4, 4}),
-                   .leads = {!(upper && adjacent && conjugated), upper && !conjugated},
-                   .down = !upper};
-    if (conjugated) {
-      order.block = upper ? Block{"+", "+0", "+01", "+012"} : Block{"+321", "+32", "+3", "+"};
+                   .leads = {!(c.upper && c.adjacent && c.conjugated), c.upper && !c.conjugated},
+                   .down = !c.upper};
+    if (c.conjugated) {
+      order.block = c.upper ? Block{"+", "+0", "+01", "+012"} : Block{"+321", "+32", "+3", "+"};
       order.unit_block = order.block;
     } else {
-      order.block = upper ? Block{"+", "+a", "+01", "+012"} : Block{"+321", "+32", "+d", "+"};
-      order.unit_block = upper ? Block{"+", "+a", "+0b", "+012"} : Block{"+321", "+3c", "+d", "+"};
+      order.block = c.upper ? Block{"+", "+a", "+01", "+012"} : Block{"+321", "+32", "+d", "+"};
+      order.unit_block =
+          c.upper ? Block{"+", "+a", "+0b", "+012"} : Block{"+321", "+3c", "+d", "+"};
     }
     return order;
   }
-  static constexpr DotOrder last_dot(bool upper, bool, bool) {
-    return {.columns = 1, .leads = vector_leads, .down = !upper};
+  static constexpr DotOrder last_dot(PackedCase c) {
+    return {.columns = 1, .leads = vector_leads, .down = !c.upper};
   }
 };
 
 template <>
 struct Solution<ComplexDouble> {
-  static constexpr ColumnOrder columns(bool upper, bool adjacent) {
-    if (!adjacent) return last_column;
+  static constexpr ColumnOrder columns(PackedCase c) {
+    if (!c.adjacent) return last_column;
     const Block lower = {"+", "+0", "+10", "+210"}, lower_unit = {"+", "+0", "+01", "+021"},
                 back = {"+321", "+32", "+3", "+"};
     return {.columns = 4,
             .rows = "+0123",
-            .block = upper ? back : lower,
-            .unit_block = upper ? back : lower_unit};
+            .block = c.upper ? back : lower,
+            .unit_block = c.upper ? back : lower_unit};
   }
   static constexpr ColumnOrder last_column = Solution<float>::last_column;
 
-  static constexpr DotOrder dots(bool upper, bool, bool conjugated, bool unit) {
+  static constexpr DotOrder dots(PackedCase c) {
     return {.columns = 4,
             .sums = plan({1, 2, 2}),
-            .leads = {!(upper && conjugated), upper && !conjugated && !unit},
-            .block = upper ? Block{"+", "+0", "+01", "+012"} : Block{"+321", "+32", "+3", "+"},
-            .down = !upper};
+            .leads = {!(c.upper && c.conjugated), c.upper && !c.conjugated && !c.unit},
+            .block = c.upper ? Block{"+", "+0", "+01", "+012"} : Block{"+321", "+32", "+3", "+"},
+            .down = !c.upper};
   }
-  static constexpr DotOrder last_dot(bool upper, bool, bool unit) {
-    return {.columns = 1, .leads = vector_leads, .down = !upper && !unit};
+  static constexpr DotOrder last_dot(PackedCase c) {
+    return {.columns = 1, .leads = vector_leads, .down = !c.upper && !c.unit};
   }
 };
 
@@ -171,8 +174,8 @@ template <bool upper, bool conjugated, class T, class X>
                  [&]<bool>(int64_t j) { solve_strided<upper, conjugated>(a, unit, j, x); });
   } else {
     const auto solve = [&]<bool unit_diagonal>() {
-      constexpr DotOrder block = Solution<T>::dots(upper, adjacent, conjugated, unit_diagonal),
-                         last = Solution<T>::last_dot(upper, adjacent, unit_diagonal);
+      constexpr DotOrder block = Solution<T>::dots({upper, adjacent, conjugated, unit_diagonal}),
+                         last = Solution<T>::last_dot({upper, adjacent, conjugated, unit_diagonal});
       in_blocks<4>(a.n, upper, true, [&]<bool alone>(int64_t j) {
         solve_transposed<upper, (alone ? last : block), conjugated>(a, unit, j, x);
       });
@@ -187,7 +190,7 @@ template <bool upper, bool conjugated, class T, class X>
 template <bool upper, class T, class X>
 void tpsv(Op op, const PackedTriangle<const T>& a, bool unit, X x) {
   if (op == Op::none) {
-    constexpr ColumnOrder block = Solution<T>::columns(upper, std::is_pointer_v<X>),
+    constexpr ColumnOrder block = Solution<T>::columns({upper, std::is_pointer_v<X>}),
                           last = Solution<T>::last_column;
     in_blocks<block.columns>(a.n, !upper, false, [&]<bool alone>(int64_t j) {
       solve<upper, (alone ? last : block)>(a, unit, j, x);

@@ -9,6 +9,12 @@
 
 namespace qel {
 
+// What an order depends on.
+struct PackedCase {
+  bool upper, adjacent;  // the stored triangle; whether x is
+  bool conjugated = false, unit = false;
+};
+
 // How columns are applied to x without transposition.
 struct ColumnOrder {
   int columns;

@@ -5,6 +5,7 @@
 // products with x, which stand for the other triangle.
 
 #include "blas/level2/column_sums.hpp"
+#include "blas/level2/columns.hpp"
 #include "blas/level2/ordered_sum.hpp"
 
 namespace qel {
@@ -46,16 +47,28 @@ struct SymmetricTerms : Products {
 }  // namespace detail
 
 template <SymmetricOrder order, class Triangle, class T, class X, class Y>
-[[gnu::flatten]] inline void add_symmetric_block(const Triangle& a, int64_t j, T alpha, X x, Y y) {
+[[gnu::flatten]] inline void add_symmetric_block(const Triangle& a, int64_t j, const T& factor, X x,
+                                                 Y y) {
   constexpr bool upper = order.uplo == Uplo::upper;
   constexpr int count = order.columns;
+  // A complex alpha in two registers would have to be put together through memory for each column.
+  const std::conditional_t<Complex<T> && (count > 1), const T&, T> alpha = factor;
   Column<const T> column[count];
+  using V = Vec<T>;
+  V wide[count];  // each t fills a register
   T t[count];
   int64_t begin = upper ? 0 : j + count, end = upper ? j : a.n;  // rows that all columns have
 #pragma GCC unroll 4
   for (int c = 0; c < count; ++c) {
     column[c] = a(j + c);
-    t[c] = order.alpha_leads_x ? mul(alpha, x[j + c]) : mul(x[j + c], alpha);
+    if constexpr (Complex<T>) {  // from single numbers, it would come through memory
+      const V element = splat<V>(x[j + c]), by = splat<V>(alpha);
+      wide[c] = order.alpha_leads_x ? mul(by, element) : mul(element, by);
+      t[c] = wide[c][0];
+    } else {
+      t[c] = x[j + c] * alpha;
+      wide[c] = splat<V>(t[c]);
+    }
     if (upper)
       begin = std::max(begin, column[c].begin);
     else
@@ -102,18 +115,30 @@ template <SymmetricOrder order, class Triangle, class T, class X, class Y>
       sums[c] = fma(column[c].at[i], x[i], sums[c]);
     }
   }
-  const Spread factor(t);
-  lane_sums<order.sums>(end - begin, sums, [&]<class V>(int64_t i, int c) {
+  const auto add_rows = [&]<class V>(int64_t i, int c) {
     i += begin;
     if constexpr (sizeof(V) == 32) __builtin_prefetch(next[c] + i, 0, 2);
     const Factors<V> f = factors<order.leads, true, V>(column[c].at, x, i);
     if (c == count - 1) {
-      store(&y[i], ordered_sum<(lanes<V> == 1 ? order.last_rows : order.rows)>(
-                       Terms{[&](int k) { return load<V>(column[k].at + i); },
-                             [&](int k) { return factor.template get<V>(k); }, rows<V>(y, i)}));
+      const V sum = ordered_sum<(lanes<V> == 1 ? order.last_rows : order.rows)>(
+          Terms{[&](int k) { return load_factor<V>(column[k].at + i); },
+                [&](int k) { return first_lanes_of<V>(wide[k]); }, rows<V>(y, i)});
+      detail::store_rows(from(y, i), sum, lanes<V>);
     }
     return f;
-  });
+  };
+  if constexpr (Complex<T> && !std::is_pointer_v<Y>) {
+    // Their sums take one row after the other, but what they add is formed in whole registers.
+    for (; end - begin >= V::lanes; begin += V::lanes)
+#pragma GCC unroll 4
+      for (int c = 0; c < count; ++c) {
+        const Factors<V> f = add_rows.template operator()<V>(0, c);
+        const V product = mul(f.lead, f.other);
+#pragma GCC unroll 4
+        for (int l = 0; l < V::lanes; ++l) sums[c] = sums[c] + product[l];
+      }
+  }
+  lane_sums<order.sums>(end - begin, sums, add_rows);
   set_sums.template operator()<order.totals>();
   set_rows.template operator()<order.after>();
 }

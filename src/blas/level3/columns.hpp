@@ -39,7 +39,11 @@ template <class V, class T>
     V each[lanes];
     const int left = std::min(lanes, rows - p);
 #pragma GCC unroll 8
-    for (int i = 0; i < lanes; ++i) each[i] = x[p + std::min(i, left - 1)];
+    for (int i = 0; i < lanes; ++i) {
+      each[i] = x[p + std::min(i, left - 1)];
+      // Else the loop becomes a copy of memory in halves of registers, for which whole ones wait.
+      asm("" : "+x"(each[i].v));
+    }
     transpose(each);
 #pragma GCC unroll 8
     for (int i = lanes - 1; i >= 0; --i)  // the last column comes after the idle lanes

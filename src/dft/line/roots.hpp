@@ -7,8 +7,8 @@
 
 namespace qel::dft {
 
-// exp(-2 pi i k / n) for 0 <= k < n, correctly rounded. A part of the circle is computed, the rest
-// follows by symmetry. Without memory it is not `usable`.
+// exp(-2 pi i k / n) for 0 <= k < n, rounded from long double. A part of the circle is computed,
+// the rest follows by symmetry. Without memory it is not `usable`.
 template <class C>
 class Roots {
  public:
@@ -19,8 +19,17 @@ class Roots {
                                     : 2) +
                   1),
         part_(computed_, 64) {
-    for (int64_t k = 0; usable() && k < computed_; ++k)
-      part_.data[k] = {static_cast<Real<C>>(cosine(k, n)), static_cast<Real<C>>(-sine(k, n))};
+    // Products of two roots are much faster than functions. Within an eighth of the circle, nothing
+    // cancels in them.
+    const int64_t group = std::min<int64_t>(n % 4 == 0 ? 32 : 1, computed_);
+    long double c[32], s[32];
+    for (int64_t i = 0; i < group; ++i) c[i] = cosine(i, n), s[i] = sine(i, n);
+    for (int64_t k = 0; usable() && k < computed_; k += group) {
+      const long double re = cosine(k, n), im = sine(k, n);
+      for (int64_t i = 0; i < std::min(group, computed_ - k); ++i)
+        part_.data[k + i] = {static_cast<Real<C>>(re * c[i] - im * s[i]),
+                             static_cast<Real<C>>(-(re * s[i] + im * c[i]))};
+    }
   }
   bool usable() const { return part_.data; }
 
