@@ -126,7 +126,7 @@ ROWS(s, float, upper, u, true)
   void sparse_blocks_##layout##_##side(benchmark::State& state) {                           \
     blocks<double>(state, upper, by_columns, qel_sparse_d_bsr_nt##letter##_sv_ker_i8_avx2); \
   }                                                                                         \
-  BENCHMARK(sparse_blocks_##layout##_##side)->Arg(3)->Arg(4);
+  BENCHMARK(sparse_blocks_##layout##_##side)->Arg(3)->Arg(4)->Arg(9);
 BLOCKS(rows, false, lower, l, false)
 BLOCKS(rows, false, upper, u, true)
 BLOCKS(columns, true, lower, l, false)

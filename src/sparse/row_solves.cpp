@@ -77,12 +77,14 @@ template <bool by_columns, bool upper, class T, class Size>
 [[gnu::noinline, gnu::noclone]] void subtract_row(const Bsr<T>& a, Range range, Size size, T alpha,
                                                   const T* b, const T* x, T* own) {
   const auto scaled = [=]<class V>(V b) { return mul(splat<V>(alpha), b); };
+  // Three large blocks, or more small ones.
+  const int64_t ahead = std::max<int64_t>(1024, 3 * size * size * sizeof(T));
   subtract_blocks<by_columns, T>(
       size, b, own, scaled, [&](const auto& take) __attribute__((always_inline)) {
         for (int64_t i = range.from; i < range.to; ++i) {
           const int64_t p = upper ? range.from + range.to - 1 - i : i;
           const auto block = a.block(p, size);
-          fetch_ahead(block, upper ? -1024 : 1024);
+          fetch_ahead(block, upper ? -ahead : ahead);
           take(block, x + a.column(p) * size);
         }
       });
