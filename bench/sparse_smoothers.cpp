@@ -5,21 +5,17 @@
 #include <cmath>
 
 #include "bench/support.hpp"
+#include "core/sparse.hpp"
 
-#define DECLARE(w, Int, p, T)                                                                  \
-  QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_csr__g_n_symgs_def_##w##_avx2,                 \
-                      QEL_SPARSE_SYMGS_DEF(T, Int))                                            \
-  QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_csr_lu_smoother_def_ker_##w##_avx2,            \
-                      QEL_SPARSE_LU_ROWS(T, Int))                                              \
-  QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_csr_seq_fw_sor_def_##w##_avx2,                 \
-                      QEL_SPARSE_SOR(T, Int))                                                  \
-  QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_bsr_ng_lu_smoother_lower_solve_def_##w##_avx2, \
-                      QEL_SPARSE_LU_DOWN(T, Int))                                              \
-  QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_bsr_ng_lu_smoother_upper_solve_def_##w##_avx2, \
-                      QEL_SPARSE_LU_UP(T, Int))
+using namespace qel;
 
-DECLARE(i4, int32_t, s, float)
-DECLARE(i8, int64_t, d, double)
+#define FOR_KERNELS(M, w, Int, p, T)                                               \
+  M(int32_t, csr__g_n_symgs_def, w, p, QEL_SPARSE_SYMGS_DEF(T, Int))               \
+  M(int32_t, csr_lu_smoother_def_ker, w, p, QEL_SPARSE_LU_ROWS(T, Int))            \
+  M(int32_t, csr_seq_fw_sor_def, w, p, QEL_SPARSE_SOR(T, Int))                     \
+  M(int32_t, bsr_ng_lu_smoother_lower_solve_def, w, p, QEL_SPARSE_LU_DOWN(T, Int)) \
+  M(int32_t, bsr_ng_lu_smoother_upper_solve_def, w, p, QEL_SPARSE_LU_UP(T, Int))
+QEL_SPARSE_KERNELS
 
 namespace qel::bench {
 namespace {
@@ -59,59 +55,69 @@ struct Grid {
   }
 };
 
-#define SMOOTHERS(w, Int, p, T)                                                                    \
-  void lu_##p(benchmark::State& state) {                                                           \
-    Grid<T, Int> a(state.range(0), Part::beside);                                                  \
-    read(state, a.bytes(2, 3), [&] {                                                               \
-      qel_sparse_##p##_csr_lu_smoother_def_ker_##w##_avx2(                                         \
-          0, a.n, nullptr, a.diagonal.data(), a.value.data(), a.begin.data(), a.column.data(),     \
-          a.x.data(), a.b.data());                                                                 \
-    });                                                                                            \
-    set_goal(state, state.range(0) == 27 && sizeof(T) == 8 ? 0.5 : 0);                             \
-  }                                                                                                \
-  BENCHMARK(lu_##p)->Name("sparse_lu_smoother_" #p)->Arg(5)->Arg(27);                              \
-  void sor_##p(benchmark::State& state) {                                                          \
-    Grid<T, Int> a(state.range(0), Part::all);                                                     \
-    read(state, a.bytes(1, 2), [&] {                                                               \
-      qel_sparse_##p##_csr_seq_fw_sor_def_##w##_avx2(a.n, nullptr, 1, 1.2, 0, 0, a.begin.data(),   \
-                                                     a.begin.data() + 1, a.column.data(),          \
-                                                     a.value.data(), a.x.data(), a.b.data());      \
-    });                                                                                            \
-    set_goal(state, state.range(0) == 27 && sizeof(T) == 8 ? 0.45 : 0);                            \
-  }                                                                                                \
-  BENCHMARK(sor_##p)->Name("sparse_sor_" #p)->Arg(5)->Arg(27);                                     \
-  void symgs_##p(benchmark::State& state) {                                                        \
-    const bool lower = state.range(1);                                                             \
-    Grid<T, Int> a(state.range(0), lower ? Part::lower : Part::upper);                             \
-    const SparseMatrixDescriptor matrix{SparseMatrixKind::symmetric,                               \
-                                        lower ? SparseFill::lower : SparseFill::upper};            \
-    read(state, a.bytes(lower ? 3 : 2, 4), [&] {                                                   \
-      qel_sparse_##p##_csr__g_n_symgs_def_##w##_avx2(a.n, 0, a.value.data(), a.begin.data(),       \
-                                                     a.begin.data() + 1, a.column.data(), 1,       \
-                                                     a.b.data(), a.x.data(), &matrix);             \
-    });                                                                                            \
-    set_goal(state, state.range(0) != 27 || sizeof(T) != 8 ? 0 : lower ? 0.55 : 0.4);              \
-  }                                                                                                \
-  BENCHMARK(symgs_##p)                                                                             \
-      ->Name("sparse_symgs_" #p)                                                                   \
-      ->ArgNames({"", "lower"})                                                                    \
-      ->ArgsProduct({{5, 27}, {0, 1}});                                                            \
-  void block_lu_##p(benchmark::State& state) {                                                     \
-    const Int size = state.range(1);                                                               \
-    Grid<T, Int> a(state.range(0), Part::all, size);                                               \
-    std::vector<T> inverses(a.n*size*size, T(1) / 100), y = a.x;                                   \
-    read(state, a.bytes(2, size + 2), [&] {                                                        \
-      qel_sparse_##p##_bsr_ng_lu_smoother_lower_solve_def_##w##_avx2(                              \
-          0, a.n, inverses.data(), size, nullptr, a.value.data(), a.begin.data(), a.column.data(), \
-          a.b.data(), a.x.data());                                                                 \
-      qel_sparse_##p##_bsr_ng_lu_smoother_upper_solve_def_##w##_avx2(                              \
-          0, a.n, a.n, inverses.data(), size, nullptr, a.value.data(), a.begin.data(),             \
-          a.column.data(), a.x.data(), y.data());                                                  \
-    });                                                                                            \
-  }                                                                                                \
-  BENCHMARK(block_lu_##p)->Name("sparse_block_lu_smoother_" #p)->ArgsProduct({{5, 27}, {3, 4}});
-SMOOTHERS(i4, int32_t, s, float)
-SMOOTHERS(i8, int64_t, d, double)
+// The goals are those of cubes in double precision.
+template <class T>
+void set_goal_of_cube(benchmark::State& state, double share) {
+  if (state.range(0) == 27 && std::same_as<T, double>) set_goal(state, share);
+}
+
+template <class T, class Int>
+void lu(benchmark::State& state) {
+  Grid<T, Int> a(state.range(0), Part::beside);
+  read(state, a.bytes(2, 3), [&] {
+    Kernels<T, Int>::csr_lu_smoother_def_ker(0, a.n, nullptr, a.diagonal.data(), a.value.data(),
+                                             a.begin.data(), a.column.data(), a.x.data(),
+                                             a.b.data());
+  });
+  set_goal_of_cube<T>(state, 0.5);
+}
+
+template <class T, class Int>
+void sor(benchmark::State& state) {
+  Grid<T, Int> a(state.range(0), Part::all);
+  read(state, a.bytes(1, 2), [&] {
+    Kernels<T, Int>::csr_seq_fw_sor_def(a.n, nullptr, T{1}, T(1.2), 0, 0, a.begin.data(),
+                                        a.begin.data() + 1, a.column.data(), a.value.data(),
+                                        a.x.data(), a.b.data());
+  });
+  set_goal_of_cube<T>(state, 0.45);
+}
+
+template <class T, class Int, bool lower>
+void symgs(benchmark::State& state) {
+  Grid<T, Int> a(state.range(0), lower ? Part::lower : Part::upper);
+  const SparseMatrixDescriptor matrix{SparseMatrixKind::symmetric,
+                                      lower ? SparseFill::lower : SparseFill::upper};
+  read(state, a.bytes(lower ? 3 : 2, 4), [&] {
+    Kernels<T, Int>::csr__g_n_symgs_def(a.n, 0, a.value.data(), a.begin.data(), a.begin.data() + 1,
+                                        a.column.data(), T{1}, a.b.data(), a.x.data(), &matrix);
+  });
+  set_goal_of_cube<T>(state, lower ? 0.55 : 0.4);
+}
+
+template <class T, class Int>
+void block_lu(benchmark::State& state) {
+  const Int size = state.range(1);
+  Grid<T, Int> a(state.range(0), Part::all, size);
+  std::vector<T> inverses(a.x.size() * size, T(0.01)), y = a.x;
+  read(state, a.bytes(2, size + 2), [&] {
+    Kernels<T, Int>::bsr_ng_lu_smoother_lower_solve_def(0, a.n, inverses.data(), size, nullptr,
+                                                        a.value.data(), a.begin.data(),
+                                                        a.column.data(), a.b.data(), a.x.data());
+    Kernels<T, Int>::bsr_ng_lu_smoother_upper_solve_def(0, a.n, a.n, inverses.data(), size, nullptr,
+                                                        a.value.data(), a.begin.data(),
+                                                        a.column.data(), a.x.data(), y.data());
+  });
+}
+
+#define SMOOTHERS(p, T, Int)                                                        \
+  BENCHMARK(lu<T, Int>)->Name("sparse_lu_smoother_" #p)->Arg(5)->Arg(27);           \
+  BENCHMARK(sor<T, Int>)->Name("sparse_sor_" #p)->Arg(5)->Arg(27);                  \
+  BENCHMARK(symgs<T, Int, true>)->Name("sparse_symgs_lower_" #p)->Arg(5)->Arg(27);  \
+  BENCHMARK(symgs<T, Int, false>)->Name("sparse_symgs_upper_" #p)->Arg(5)->Arg(27); \
+  BENCHMARK(block_lu<T, Int>)->Name("sparse_block_lu_smoother_" #p)->ArgsProduct({{5, 27}, {3, 4}});
+SMOOTHERS(s, float, int32_t)
+SMOOTHERS(d, double, int64_t)
 
 }  // namespace
 }  // namespace qel::bench

@@ -14,8 +14,9 @@ namespace {
 template <class Int>
 constexpr Int zero = 0;
 
-// Complex products one by one, from the last entry on.
-constexpr SumPlan from_end{{}, Rest::backwards};
+// The order of a few products: complex ones go one by one, from the last entry on.
+template <class T>
+constexpr SumPlan few = Complex<T> ? SumPlan{{}, Rest::backwards} : fours;
 
 // Rows of a few entries each that follow each other. Their columns are offsets.
 template <class T>
@@ -66,7 +67,7 @@ template <class T, class Int>
   const auto solve = [&](int64_t i, bool backward) {
     const Row<T, int16_t> near{values, offsets, near_counts[i]},
         far{values + near.count, offsets + near.count, far_counts[i]};
-    const T left = subtract < Complex<T> ? from_end : fours > (far, x + n, b[i]);
+    const T left = subtract<few<T>>(far, x + n, b[i]);
     store_whole(x + i, quotient(subtract_both(near, backward, x + i, left), diagonal[i]));
   };
   const auto move = [&](int64_t entries) { values += entries, offsets += entries; };
@@ -132,8 +133,7 @@ double subtract(const Row<float, Int>& row, const float* x, double left) {
 
 template <class T, class Int>
 [[gnu::flatten]] int32_t relax_upper(QEL_SPARSE_SOR_UPPER(T, Int)) {
-  constexpr SumPlan few = Complex<T> ? from_end : fours,
-                    many = std::same_as<T, double> && sizeof(Int) == 8 ? eights<T> : few;
+  constexpr SumPlan many = std::same_as<T, double> && sizeof(Int) == 8 ? eights<T> : few<T>;
   scale_start(n, alpha, x);
   const Csr<T, Int> a{values, columns, begin, begin + 1, &zero<Int>};
   PackedRows<T> behind{outer, offsets};
@@ -143,7 +143,7 @@ template <class T, class Int>
       x[i] = mul(omega, b[i]);
     } else {
       std::conditional_t<std::same_as<T, float>, double, T> left = b[i];
-      if (m > n) left = subtract<few>(behind.next(counts[i]), x + n, left);
+      if (m > n) left = subtract<few<T>>(behind.next(counts[i]), x + n, left);
       left = subtract<many>(row, x, left);
       if constexpr (std::same_as<T, float>)
         x[i] = fma(double{omega}, left, double{(1 - omega) * x[i]});
@@ -172,9 +172,7 @@ template <class T, class Int>
       sum = add_product<false>(sum, row.value[k], x[c]);
       y[c] = add_product<true>(y[c], row.value[k], factor);
     }
-    if (m > n)
-      sum = spblas::row_sum < Complex<T> ? from_end : fours,
-      false > (behind.next(counts[i]), x + n, {}, sum);
+    if (m > n) sum = spblas::row_sum<few<T>, false>(behind.next(counts[i]), x + n, {}, sum);
     y[i] = add_product<true>(y[i], alpha, sum);
   }
   return 0;
