@@ -131,10 +131,10 @@ T add_products(Place at, int32_t op_x, int32_t op_y, T alpha, const std::vector<
   return p < k ? add_chained(c, products[p], alpha) : c;
 }
 
-// c + alpha * op(a) * op(b)
+// beta * c + alpha * op(a) * op(b)
 template <class T>
 Dense<T> multiply(Place at, int32_t op_a, int32_t op_b, T alpha, const Dense<T>& a,
-                  const Dense<T>& b, Dense<T> c) {
+                  const Dense<T>& b, T beta, Dense<T> c) {
   const int64_t k = op_a == 111 ? a.cols : a.rows;
   std::vector<T> x(k), y(k);
   for (int64_t i = 0; i < c.rows; ++i)
@@ -143,8 +143,9 @@ Dense<T> multiply(Place at, int32_t op_a, int32_t op_b, T alpha, const Dense<T>&
         x[p] = op_a == 111 ? a(i, p) : a(p, i);
         y[p] = op_b == 111 ? b(p, j) : b(j, p);
       }
-      c(i, j) = at.by_rows ? add_products(at, op_b, op_a, alpha, y, x, c(i, j))
-                           : add_products(at, op_a, op_b, alpha, x, y, c(i, j));
+      const T start = mul(beta, c(i, j));
+      c(i, j) = at.by_rows ? add_products(at, op_b, op_a, alpha, y, x, start)
+                           : add_products(at, op_a, op_b, alpha, x, y, start);
     }
   return c;
 }
