@@ -53,7 +53,8 @@ T add_chained(T sum, T x, T y) {
 
 // ---- products ----
 
-// c + alpha * (x[0] * y[0] + ...), x being from the factor that comes first in memory by columns.
+// c + alpha * (x[0] * y[0] + ...), where x is from the first factor of the problem by columns: a
+// batch by rows is read as its transpose, which exchanges the factors.
 template <std::floating_point T>
 T add_products(Place at, int32_t op_x, int32_t op_y, T alpha, const std::vector<T>& x,
                const std::vector<T>& y, T c) {
@@ -361,8 +362,8 @@ Dense<T> factor_cholesky(Place at, int32_t uplo, Dense<T> a) {
 
 // ---- QR ----
 
-// (1 - tau * v * v^H) maps a column to a multiple of its first unit vector; v starts with one, and
-// its other elements are those of the column, divided by or multiplied with `by`.
+// 1 - conj(tau) * v * v^H maps a column to a multiple of the first unit vector. v starts with one;
+// its other elements are those of the column, real ones divided by `by`, complex ones times `by`.
 template <class T>
 struct Reflector {
   T tau, first, by;
@@ -407,7 +408,7 @@ Reflector<T> reflector(Place at, const std::vector<T>& x) {
   return {{(norm + re) / norm, im / norm}, {-norm, 0}, by};
 }
 
-// x - tau * v * (v^H * x) for the part of a column behind a reflector.
+// x - conj(tau) * v * (v^H * x) for the part of a column behind a reflector.
 template <std::floating_point T>
 void reflect(Place, bool, T tau, const std::vector<T>& v, std::vector<T>& x) {
   T sum{};
@@ -416,7 +417,7 @@ void reflect(Place, bool, T tau, const std::vector<T>& v, std::vector<T>& x) {
 }
 template <Complex T>
 void reflect(Place at, bool order_two, T tau, const std::vector<T>& v, std::vector<T>& x) {
-  T sum{};  // conjugated
+  T sum{};  // the conjugate of v^H * x
   for (size_t i = 0; i < v.size(); ++i)
     if (at.native())
       sum = sum + mul(conj(x[i]), v[i]);

@@ -1,4 +1,5 @@
-// The last bits of the compact routines are part of their contract; the models state them.
+// The last bits of the compact routines are part of their contract: whoever changes one changes
+// what callers get. The models state them, and every element is compared with theirs.
 
 #include <array>
 
