@@ -123,13 +123,14 @@ V add_term(V sum, Widened<V> f) {
   return sum - f.product;
 }
 using sparse::subtract;
-template <SumPlan order, class T, class Int>
-  requires(!std::same_as<T, Wide<T>>)
+template <class T>
+concept Single = sizeof(Real<T>) == 4;
+template <SumPlan order, Single T, class Int>
 Wide<T> subtract(const Row<T, Int>& row, const T* x, Wide<T> left) {
   return lane_sum<order>(row.count, left, [&]<class V>(int64_t i) {
-    using Single = Pack<T, lanes<V>>;
+    using Elements = Pack<T, lanes<V>>;
     return Widened<V>{converted<Wide<T>>(
-        mul(load<Single>(row.value + i), spblas::gather<Single>(x, row.column + i)))};
+        mul(load<Elements>(row.value + i), spblas::gather<Elements>(x, row.column + i)))};
   });
 }
 
