@@ -113,7 +113,7 @@ int32_t execute(const ConvTask& t, Call c) {
 
   int32_t start[max_dims] = {}, ones[max_dims];
   std::fill_n(ones, max_dims, 1);
-  if (t.kind != 1)
+  if (t.kind == 2)
     for (int d = 0; d < t.dims; ++d) start[d] = int32_t(1 - int64_t{t.x_shape[d]});
   c.start = t.start ? t.start : start;
   c.decimation = t.decimation ? t.decimation : ones;

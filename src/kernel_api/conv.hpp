@@ -11,7 +11,7 @@ struct ConvTask {
   int32_t status;  // of the last edit or execution; a failed task can only be deleted
   int32_t reserved1;
   int64_t reserved2;
-  int32_t kind;  // 1 convolution, else correlation
+  int32_t kind;  // 1 convolution, else correlation; of kind 2 the first result is 1 - x_shape
   int32_t opaque_arg;
   int32_t mode;  // 1 direct sums, 2 Fourier transforms, else what is faster
   int32_t opaque_option;

@@ -174,8 +174,9 @@ struct Problem {
   }
   bool check_sides(bool for_set_up) {
     if (shape.sphere) return true;
-    const uint64_t kinds = shape.dims == 3 ? 64 : for_set_up ? UINT64_MAX : 16;
-    if (static_cast<uint64_t>(params.kind) >= kinds) return fail(shape.codes.kind);
+    const bool box = shape.dims == 3;
+    if ((box || !for_set_up) && static_cast<uint64_t>(params.kind) >= (box ? 64 : 16))
+      return fail(shape.codes.kind);
     for (int i = 0; i < 2 * shape.dims; ++i)
       if (params.sides[i] < dirichlet || params.sides[i] > periodic)
         return fail(shape.codes.sides[i]);
@@ -271,7 +272,7 @@ Places Problem<T>::places() const {
   if (!box && (shape.sphere || a.is_periodic())) ++p.tables[0].last;
   int64_t last = p.tables[0].last;
   if (box || shape.sphere || a.is_periodic())
-    p.tables[1] = {last + 1, last + b.n + 1}, last += b.n + 1;
+    p.tables[1] = {last + 1, last + b.n + 1 + !box}, last = p.tables[1].last;
   for (int i = 0; i < shape.dims - 1; ++i) {
     const Axis& axis = i ? b : a;
     const int64_t room = axis.is_periodic() ? 3 * axis.n / 4 : 3 * axis.n / 2 + box;

@@ -77,9 +77,10 @@ void solve(Problem<T> p, T* f, const Boundary<T>& boundary, const Handles& handl
   if (!shape.sphere) params.state = ok;
 }
 
+// Before a commit the handles may hold anything.
 template <class... Handle>
 void free(PdeParams* params, int64_t* status, Handle... handles) {
-  (release(handles), ...);
+  if (params->tables[0].first) (release(handles), ...);
   params->tables[0].first = 0;
   *status = params->state = ok;
 }

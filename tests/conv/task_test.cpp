@@ -385,6 +385,18 @@ TEST(ConvolutionTask, IsEditedCopiedAndDeleted) {
   EXPECT_EQ(qel_conv_avx2_deletetask(nullptr), -5);
 }
 
+// Without a start, only kind 2 begins where the operands first meet.
+TEST(ConvolutionTask, BeginsWhereItsKindSays) {
+  const double x[] = {1, 10}, y[] = {1, 2, 3}, first[] = {21, 1, 10, 21};
+  for (const int kind : {0, 1, 2, 3})
+    for (const int mode : {0, 1, 2}) {
+      double z = 0;
+      EXPECT_EQ(execute<double>({kind, mode, {2}, {3}, {1}}, x, nullptr, y, nullptr, &z, nullptr),
+                0);
+      EXPECT_EQ(z, first[kind]) << kind;
+    }
+}
+
 // A copy gets an extension of its own, and each is released with its task.
 void* number(int value) {
   return new (core::qel_serv_malloc(sizeof(int), alignof(int))) int(value);

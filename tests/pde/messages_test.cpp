@@ -53,7 +53,7 @@ TEST_F(Messages, OfSolversShowValuesAndCountAsTheCallerDoes) {
     const char *kind, *from_0, *from_1;
   } cases[] = {
       {0, "Error", "PdeIntParams[12] = 12:", "PdeIntParams(13) = 12:"},
-      {14, "Error", "status PdeIntParams[45] is 45.", "status PdeIntParams(46) is 45."},
+      {14, "Error", "type PdeIntParams[45] is 45.", "type PdeIntParams(46) is 45."},
       {18, "Error", "PdeRealParams[2] = 2.5:", "PdeRealParams(3) = 2.5:"},
       {22, "Error", "PdeIntParams[11] = 5 6 7 8 9 10 11:", "PdeIntParams(12) = 5 6 7 8 9 10 11:"},
       {10020, "Error", "PdeIntParams[11] = 10 and 11:", "PdeIntParams(12) = 10 and 11:"},

@@ -491,6 +491,69 @@ TEST(Poisson, InitReadsOnlyTheLettersThatAreThere) {
             (std::vector<int64_t>{0, 1, 2, -1, -1, -1}));
 }
 
+// Callers find the tables by the integers from 15 to 22 and from 25 to 28.
+TEST(Poisson, CommitsTellWhereTheirTablesAre) {
+  const auto places = [](const PdeParams& p) {
+    std::vector<int64_t> found;
+    for (const auto* const ranges : {p.tables, p.areas, p.second_areas})
+      for (const int i : {0, 1}) found.insert(found.end(), {ranges[i].first, ranges[i].last});
+    return found;
+  };
+  using Places = std::vector<int64_t>;
+  const auto of_job = [&](auto job) {
+    job.init(), job.fill();
+    EXPECT_EQ(job.commit(), 0);
+    return places(job.params);
+  };
+  EXPECT_EQ(of_job(Job<double>{"DNDD", {8, 5}, 1}),
+            (Places{6, 14, 0, 0, 15, 27, 0, 0, 0, 0, 0, 0}));
+  EXPECT_EQ(of_job(Job<double>{"PPDD", {8, 5}, 1}),
+            (Places{6, 15, 16, 22, 23, 29, 0, 0, 30, 36, 0, 0}));
+  const Places box = {6, 14, 15, 24, 25, 38, 39, 45, 38, 38, 46, 52};
+  EXPECT_EQ(of_job(Job<double>{"DDPPNN", {8, 9, 4}, 1}), box);
+  EXPECT_EQ(of_job(Job<float>{"NNPPDD", {4, 9, 8}, 1, true}), box);
+
+  const auto of_sphere = [&](auto sphere) {
+    sphere.init();
+    EXPECT_EQ(sphere.commit(), 0);
+    EXPECT_NEAR(sphere.reals[sphere.params.tables[1].first - 1 + 5], std::sin(2), 1e-12);
+    return places(sphere.params);
+  };
+  EXPECT_EQ(of_sphere(Sphere<double>{true, .5, 2, 8, 5, 1}),
+            (Places{6, 15, 16, 22, 23, 35, 0, 0, 0, 0, 0, 0}));
+  EXPECT_EQ(of_sphere(Sphere<double>{false, .5, 2, 8, 5, 1}),
+            (Places{6, 15, 16, 22, 23, 29, 0, 0, 30, 36, 0, 0}));
+}
+
+TEST(Poisson, FreeTouchesNoHandleThatNoCommitMade) {
+  char mine[256] = {};
+  for (const int64_t state : {0, 19}) {
+    Job<double> job{"DDNNPP", {8, 8, 8}, 1};
+    job.init();
+    job.fill();
+    job.params.errors = 0;
+    job.handles[0] = job.handles[1] = mine + 1;  // what happened to be there
+    job.params.state = state;
+    if (state) {
+      EXPECT_EQ(job.commit(), -10000);
+    }
+    qel_pdepl_avx2_free_helmholtz_3d(&job.handles[0], &job.handles[1], &job.params, &job.status);
+    EXPECT_EQ(job.status, 0);
+    EXPECT_EQ(job.params.state, 0);
+  }
+}
+
+// A rectangle reads its kind only when the sides are folded in without a set-up.
+TEST(Poisson, AWholeCommitOfARectangleIgnoresItsKind) {
+  for (const int64_t kind : {-1, 16}) {
+    Job<double> job{"DDNN", {8, 8}, 1};
+    job.init();
+    job.fill();
+    job.params.kind = kind;
+    EXPECT_EQ(job.commit(), 0) << kind;
+  }
+}
+
 // In parts, and with the sides and the scaling apart.
 TEST(Poisson, AnotherRightSideNeedsNoNewSetUp) {
   for (const char* const sides : {"DNPP", "NDDNPP"}) {
@@ -508,6 +571,28 @@ TEST(Poisson, AnotherRightSideNeedsNoNewSetUp) {
     }
     EXPECT_EQ(results[0], results[1]) << sides;
     EXPECT_EQ(results[0], results[2]) << sides;
+  }
+}
+
+// A commit on a sphere scales q, and one of whole circles takes the lengths anew.
+TEST(Poisson, AnotherRightSideOnASphere) {
+  for (const bool sector : {false, true}) {
+    Sphere<double> sphere{sector, .5, 2, 12, 9, 3};
+    sphere.init();
+    std::vector<Array<double>> results;
+    for (const int state : {0, 9, 99}) {
+      sphere.each([&](double& x, double p, double t) { x = answer(sphere, p, t, true); });
+      if (state) {
+        sphere.reals[3] = sphere.q;
+        if (!sector) sphere.reals[0] = sphere.length, sphere.reals[1] = sphere.b - sphere.a;
+      }
+      sphere.params.state = state;
+      EXPECT_EQ(sphere.commit(), 0);
+      EXPECT_EQ(sphere.solve(), 0);
+      results.push_back(sphere.f);
+    }
+    EXPECT_EQ(results[0], results[1]) << sector;
+    EXPECT_EQ(results[0], results[2]) << sector;
   }
 }
 
