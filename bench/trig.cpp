@@ -25,7 +25,7 @@ struct RealDft {
     return {now() - begin, times};
   }
   dft::Memory memory;
-  dft::RealLine<C> line;
+  dft::RealLine<C> line{};
   std::unique_ptr<Real<C>[], Free> in;
   std::unique_ptr<C[], Free> out;
   std::unique_ptr<char[], Free> work;

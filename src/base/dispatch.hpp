@@ -15,4 +15,17 @@ inline void with_constant(std::int64_t value, const Work& work) {
   }
 }
 
+// The same, but any other value goes to work as it is: one loop is compiled for fixed lengths and
+// for all.
+template <int low, int high, class Work>
+inline void with_size(std::int64_t size, const Work& work) {
+  if (size < low || size > high) return work(size);
+  with_constant<low, high>(size, work);
+}
+// What work can ask about its argument: the constant, or 0.
+template <class Size>
+inline constexpr int constant_size = 0;
+template <int n>
+inline constexpr int constant_size<std::integral_constant<int, n>> = n;
+
 }  // namespace qel

@@ -6,6 +6,7 @@
 #include <limits>
 #include <utility>
 
+#include "base/dispatch.hpp"
 #include "blas/level1/magnitude.hpp"
 
 namespace qel::lapack {
@@ -89,22 +90,6 @@ template <bool in_registers = false, class T>
     y[i] = add_product<true>(y[i], -factor, x[i]);
   }
 }
-
-// Calls work with n, as a constant when it is one of the orders from `low` to `high`: the same code
-// then has loops of fixed length.
-template <int low, int high, class Work>
-inline void with_order(int64_t n, Work work) {
-  if constexpr (low > high)
-    work(n);
-  else if (n == low)
-    work(std::integral_constant<int64_t, low>{});
-  else
-    with_order<low + 1, high>(n, work);
-}
-template <class Order>
-inline constexpr int64_t fixed_order = 0;
-template <int64_t n>
-inline constexpr int64_t fixed_order<std::integral_constant<int64_t, n>> = n;
 
 // A column-major matrix: a[j] is column j, a[j][i] an element.
 template <class T>

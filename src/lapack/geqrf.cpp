@@ -16,7 +16,7 @@ void factor(int64_t m, int64_t n, T* a, int64_t lda, T* tau, T* work, int64_t lw
     if (m != n || n > 5)
       qr(m, n, a, lda, tau);
     else
-      with_order<1, 5>(n, [&](auto order) { qr(order, order, a, lda, tau); });
+      with_size<1, 5>(n, [&](auto order) { qr(order, order, a, lda, tau); });
   }
   *work = T{static_cast<Real<T>>(std::max<int64_t>(n, 1))};
 }

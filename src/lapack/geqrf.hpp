@@ -206,7 +206,7 @@ inline int64_t qr_panels(int64_t m, int64_t n, double* a, int64_t lda, double* t
 
 template <class T, class Rows, class Columns>
 [[gnu::always_inline]] inline void qr(Rows m, Columns n, T* a, int64_t lda, T* tau) {
-  constexpr int64_t order = fixed_order<Columns>;
+  constexpr int64_t order = constant_size<Columns>;
   const int64_t steps = std::min<int64_t>(m, n);
   int64_t j = 0;
   if constexpr (std::same_as<T, double> && order == 0) j = qr_panels(m, n, a, lda, tau);

@@ -50,7 +50,7 @@ int64_t decompose(char jobu, char jobvt, int64_t m, int64_t n, T* a, int64_t lda
       for (int64_t i = 0; i < j; ++i) std::swap(vt[i + j * ldvt], vt[j + i * ldvt]);
   };
   transpose_vt();
-  with_order<1, 4>(n, [&](auto order) {
+  with_size<1, 4>(n, [&](auto order) {
     JacobiSvd<T, decltype(order)> svd(order, {a, lda}, {jobu == 'N' ? nullptr : u, ldu},
                                       {jobvt == 'N' ? nullptr : vt, ldvt});
     done = svd.diagonalize();

@@ -19,8 +19,8 @@ template <class T>
 int64_t factor(int64_t m, int64_t n, T* a, int64_t lda, int64_t* ipiv) {
   if (m != n) return lu(m, n, a, lda, ipiv);
   int64_t info = 0;
-  with_order<2, 8>(n, [&](auto order) {
-    constexpr int64_t fixed = fixed_order<decltype(order)>;
+  with_size<2, 8>(n, [&](auto order) {
+    constexpr int64_t fixed = constant_size<decltype(order)>;
     if constexpr (!Complex<T> && fixed > 4) {
       T x[fixed * fixed];
       for (int64_t k = 0; k < fixed; ++k) std::copy_n(a + k * lda, fixed, x + k * fixed);
@@ -40,8 +40,8 @@ void factor_without_pivots(int64_t m, int64_t n, T* a, int64_t lda, int64_t& inf
   else if (m != n)
     lu_without_pivots(m, n, a, lda, info);
   else
-    with_order<2, 8>(n, [&](auto order) {
-      constexpr int64_t fixed = fixed_order<decltype(order)>;
+    with_size<2, 8>(n, [&](auto order) {
+      constexpr int64_t fixed = constant_size<decltype(order)>;
       if constexpr (0 < fixed && fixed <= 5)
         lu_without_pivots(order, a, lda, info);
       else if constexpr (fixed > 0 && sizeof(T) <= 8)  // else the registers do not hold it
@@ -65,7 +65,7 @@ void solve_system(const char* routine, char trans, int64_t n, int64_t columns, c
   *info = -wrong;
   if (wrong) return core::qel_serv_xerbla(routine, &wrong, std::strlen(routine));
   if (n == 0 || columns == 0) return;
-  with_order<1, 8>(n, [&](auto order) {
+  with_size<1, 8>(n, [&](auto order) {
     if (same_letter(trans, 'N'))
       solve(order, columns, a, lda, ipiv, b, ldb);
     else if (Complex<T> && same_letter(trans, 'C'))
@@ -81,8 +81,8 @@ template <class Rounding, class T>
 void invert_factors(int64_t n, T* a, int64_t lda, const int64_t* ipiv, T* work, int64_t lwork,
                     int64_t* info) {
   if (lwork != -1 && n != 0)
-    with_order<1, 8>(n, [&](auto order) {
-      constexpr int64_t fixed = fixed_order<decltype(order)>;
+    with_size<1, 8>(n, [&](auto order) {
+      constexpr int64_t fixed = constant_size<decltype(order)>;
       if constexpr (fixed > 0)
         *info = invert_small<Rounding, fixed>(a, lda, ipiv);
       else

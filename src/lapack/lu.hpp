@@ -54,7 +54,7 @@ template <class T>
 // A = P * L * U with the largest element of each column as pivot. Returns info.
 template <class T, class Rows, class Columns>
 [[gnu::always_inline]] inline int64_t lu(Rows m, Columns n, T* a, int64_t lda, int64_t* ipiv) {
-  constexpr int64_t order = fixed_order<Columns>;
+  constexpr int64_t order = constant_size<Columns>;
   int64_t info = 0;
   const int64_t steps = std::min<int64_t>(m, n);
 #pragma GCC unroll 8
@@ -96,8 +96,8 @@ void lu_without_pivots(int64_t m, int64_t n, T* a, int64_t lda, int64_t& info) {
 
 // The same for squares of orders 2 to 5, where every element is formed once: the products that it
 // gathers are summed first.
-template <class T, int64_t n>
-void lu_without_pivots(std::integral_constant<int64_t, n>, T* a, int64_t lda, int64_t& info) {
+template <class T, int n>
+void lu_without_pivots(std::integral_constant<int, n>, T* a, int64_t lda, int64_t& info) {
   if (is_zero(a[0])) {
     info = 1;
     if (n == 2) return;

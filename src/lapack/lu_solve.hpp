@@ -56,7 +56,7 @@ template <class T>
 // Calls work with a column of B; for a fixed order, with a copy that lives in registers.
 template <class T, class Order, class Work>
 [[gnu::always_inline]] inline void with_column(Order, T* b, Work work) {
-  constexpr int64_t fixed = fixed_order<Order>;
+  constexpr int64_t fixed = constant_size<Order>;
   if constexpr (fixed > 0) {
     T x[fixed];
 #pragma GCC unroll 8
@@ -73,7 +73,7 @@ template <class T, class Order, class Work>
 template <class T, class Order>
 void solve(Order order, int64_t columns, const T* a, int64_t lda, const int64_t* ipiv, T* b,
            int64_t ldb) {
-  constexpr bool in_registers = fixed_order < Order >> 0;
+  constexpr bool in_registers = constant_size<Order> != 0;
   const int64_t n = order;
   for (int64_t j = 0; j < columns; ++j, b += ldb) {
 #pragma GCC unroll 8
@@ -96,8 +96,8 @@ void solve(Order order, int64_t columns, const T* a, int64_t lda, const int64_t*
 template <bool conjugated, class T, class Order>
 void solve_transposed(Order order, int64_t columns, const T* a, int64_t lda, const int64_t* ipiv,
                       T* b, int64_t ldb) {
-  constexpr bool in_registers = fixed_order < Order >> 0;
-  constexpr int partial = partial_sums<T>(fixed_order<Order>);
+  constexpr bool in_registers = constant_size<Order> != 0;
+  constexpr int partial = partial_sums<T>(constant_size<Order>);
   const int64_t n = order;
   for (int64_t j = 0; j < columns; ++j, b += ldb) {
     with_column(

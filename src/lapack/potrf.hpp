@@ -314,8 +314,8 @@ template <class T, Uplo uplo, PivotTest test, int64_t n>
 // a[i * down + j * right]; with the steps exchanged it is the upper one, whose elements take part
 // in the same products. Where the compiler knows a step to be 1, it moves elements in pairs and
 // then waits for them.
-template <class T, Uplo uplo, PivotTest test, int64_t n>
-int64_t factor_fixed(std::integral_constant<int64_t, n>, T* a, int64_t down, int64_t right) {
+template <class T, Uplo uplo, PivotTest test, int n>
+int64_t factor_fixed(std::integral_constant<int, n>, T* a, int64_t down, int64_t right) {
   T x[n][n];
 #pragma GCC unroll 10
   for (int64_t i = 0; i < n; ++i)
@@ -351,8 +351,8 @@ int64_t cholesky(int64_t n, T* a, int64_t lda) {
   if (n > most) return Cholesky<T, uplo, test>(n, a, lda).factor();
   int64_t info = 0;
   if (n > 0)
-    with_order<1, most>(n, [&](auto order) {
-      constexpr int64_t fixed = fixed_order<decltype(order)>;
+    with_size<1, most>(n, [&](auto order) {
+      constexpr int64_t fixed = constant_size<decltype(order)>;
       // Up to order 5 both triangles are rounded alike where the pivot is tested first.
       constexpr Uplo rounding = test == PivotTest::first && fixed <= 5 ? Uplo::lower : uplo;
       if constexpr (fixed > 0)

@@ -14,8 +14,7 @@
 
 namespace qel::sparse {
 
-using spblas::Block, spblas::Bsr, spblas::conj_if, spblas::constant_size, spblas::for_rows_of,
-    spblas::Strip;
+using spblas::Block, spblas::Bsr, spblas::conj_if, spblas::for_rows_of, spblas::Strip;
 
 // Lanes of a register are added in this order: first those that lie gap[0] apart, then gap[1],
 // gap[2].

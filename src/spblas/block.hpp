@@ -36,15 +36,9 @@ constexpr Term mirrored_term(bool several, int size, bool by_columns) {
 
 // Block sizes up to this one are template arguments, as std::integral_constant.
 inline constexpr int largest_constant = 8;
-template <class Size>
-inline constexpr int constant_size = 0;
-template <int n>
-inline constexpr int constant_size<std::integral_constant<int, n>> = n;
-
 template <class Work>
 inline void with_size(int64_t size, const Work& work) {
-  if (size > largest_constant) return work(size);
-  with_constant<1, largest_constant>(size, work);
+  qel::with_size<1, largest_constant>(size, work);
 }
 
 // A block as it is stored. Its lines are contiguous; whether they are rows, its user knows.
