@@ -107,10 +107,7 @@ void use_packs(typename kernel_info<T>::Pack pack_a, kernel_info<T>* info) {
 template <class T, bool solve, Side side>
 void use_triangular(const GemmMatDesc& a, bool strict, kernel_info<T>* info) {
   use_packs<T, side>(pack_triangle<T, side>, info);
-  if (a.flags & GemmMatDesc::unit_diagonal)
-    info->fix_diagonal = fix_diagonal<T, side, false>;
-  else if (solve)
-    info->fix_diagonal = fix_diagonal<T, side, true>;
+  info->fix_diagonal = diagonal_fix<T, side, solve>(a);
   if (is_forward(side, is_lower(a)))
     info->multiply_triangular = strict ? triangular_block<T, solve, side, true, true>
                                        : triangular_block<T, solve, side, true, false>;

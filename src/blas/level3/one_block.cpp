@@ -41,10 +41,7 @@ void apply_triangle(const GemmMatDesc& a, int64_t m, int64_t n, T* b, int64_t ld
   PackedFactors<T> packed;
   GemmMatDesc panel{.base = side == Side::left ? packed.a : packed.b};
   pack_triangle<T, side>(&a, &panel, &factor, &d);
-  if (a.flags & GemmMatDesc::unit_diagonal)
-    fix_diagonal<T, side, false>(&panel, d);
-  else if (solve)
-    fix_diagonal<T, side, true>(&panel, d);
+  if (const auto fix = diagonal_fix<T, side, solve>(a)) fix(&panel, d);
   if (!solve)
     side == Side::left ? packed.pack_b(Op::none, k, n, one, b, ldb)
                        : packed.pack_a(Op::none, m, k, one, b, ldb);
@@ -105,9 +102,8 @@ template <class T, bool solve>
 bool triangular_in_one_block(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha,
                              const T* a, int64_t lda, T* b, int64_t ldb) {
   const int64_t k = side == Side::left ? m : n;
-  // With fewer columns than rows, the blocked product from the left cuts the triangle.
-  const bool whole = solve || side == Side::right || m <= n;
-  if (!whole || !PackedFactors<T>::hold(m, n, k) || is_zero(alpha)) return false;
+  const bool is_cut = !solve && k > diagonal_block<T>(side, n, least_depth);
+  if (is_cut || !PackedFactors<T>::hold(m, n, k) || is_zero(alpha)) return false;
   if (solve && diag == Diag::non_unit)
     for (int64_t i = 0; i < k; ++i)
       if (has_poor_reciprocal(a[i * (lda + 1)])) return false;

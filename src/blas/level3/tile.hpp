@@ -39,24 +39,22 @@ struct Tile {
   using V = Pack<R, lanes>;
   V sum[W][vectors];
 
-  // One depth step, on the rows [r0, r1) and columns [c0, c1) only.
-  template <int r0 = 0, int r1 = H, int c0 = 0, int c1 = W, class Panel = const R*>
+  // One depth step, on the vectors [v0, v1) and columns [c0, c1) only.
+  template <int v0 = 0, int v1 = vectors, int c0 = 0, int c1 = W, class Panel = const R*>
   [[gnu::always_inline]] void step(Panel a, const R* b) {
     V rows[vectors];
 #pragma GCC unroll 8
-    for (int v = r0 / lanes; v * lanes < r1; ++v) rows[v] = load_rows<V>(a, v);
+    for (int v = v0; v < v1; ++v) rows[v] = load_rows<V>(a, v);
 #pragma GCC unroll 8
     for (int j = c0; j < c1; ++j) {
       const V column = splat<V>(b[j]);
 #pragma GCC unroll 8
-      for (int v = r0 / lanes; v * lanes < r1; ++v) {
+      for (int v = v0; v < v1; ++v) {
         V next = fma(rows[v], column, sum[j][v]);
         // Keeps each sum in a register of its own. Else the compiler trades registers for loads,
         // and the kernel drops from 99 to between 37 and 87 % of the peak.
         if constexpr (lanes > 1) asm("" : "+x"(next.v));
-        sum[j][v] = v * lanes >= r0 && (v + 1) * lanes <= r1
-                        ? next
-                        : choose(r0 - v * lanes, r1 - v * lanes, next, sum[j][v]);
+        sum[j][v] = next;
       }
     }
   }
@@ -85,29 +83,6 @@ struct Tile {
       for (int v = 0; v < vectors; ++v) sum[j][v] = splat<V>(start);
   }
 
-  // The steps in which a diagonal crosses the rows, `parts` of them at a time. Step q is for the
-  // rows from the q-th on, or for those up to it.
-  template <bool from_diagonal, int parts>
-  [[gnu::always_inline]] void cross_rows(const R* a, const R* b) {
-    Tile part = *this;
-    [&]<int... v>(std::integer_sequence<int, v...>) {
-      (..., part.template cross_vector<from_diagonal, parts, v>(a + v * lanes / parts * H,
-                                                                b + v * lanes / parts * W));
-    }
-    (std::make_integer_sequence<int, vectors>{});
-    *this = part;
-  }
-
-  // The same for columns.
-  template <bool from_diagonal, int parts>
-  [[gnu::always_inline]] void cross_columns(const R* a, const R* b) {
-    [&]<int... q>(std::integer_sequence<int, q...>) {
-      (..., step < 0, H, from_diagonal ? q * parts : 0,
-       from_diagonal ? W : (q + 1) * parts > (a + q * H, b + q * W));
-    }
-    (std::make_integer_sequence<int, W / parts>{});
-  }
-
   // The elements of column j of C, for C of T = R or of its complex type: there the products with
   // the real and with the imaginary part of B stand in columns of their own.
   template <class T>
@@ -120,28 +95,6 @@ struct Tile {
   }
 
  private:
-  // The diagonal crosses vector v; those on its far side take all of the steps. Idle lanes repeat a
-  // product that is needed, so that they raise no exceptions of their own.
-  template <bool from_diagonal, int parts, int v>
-  [[gnu::always_inline]] void cross_vector(const R* a, const R* b) {
-    constexpr int r0 = from_diagonal ? (v + 1) * lanes : 0, r1 = from_diagonal ? H : v * lanes;
-    for (int q = 0; q < lanes; q += parts, a += H, b += W) {
-      if constexpr (r0 < r1) step<r0, r1>(a, b);
-      const V all = load<V>(a + v * lanes);
-      if constexpr (lanes == parts) {
-#pragma GCC unroll 8
-        for (int j = 0; j < W; ++j) sum[j][v] = fma(all, splat<V>(b[j]), sum[j][v]);
-      } else {
-        const auto first = detail::first_lanes<R, lanes>(from_diagonal ? q : q + parts);
-        const auto busy = from_diagonal ? ~first : first;
-        const V rows = select(busy, all, splat<V>(a[v * lanes + q]));
-#pragma GCC unroll 8
-        for (int j = 0; j < W; ++j)
-          sum[j][v] = select(busy, fma(rows, splat<V>(b[j]), sum[j][v]), sum[j][v]);
-      }
-    }
-  }
-
   template <class T>
   static auto as_complex(V x) {
     if constexpr (lanes == 2)
@@ -155,17 +108,6 @@ struct Tile {
     for (int j = 0; j < W; ++j)
 #pragma GCC unroll 8
       for (int v = 0; v < vectors; ++v) sum[j][v] = sum[j][v] + other.sum[j][v];
-  }
-
-  // `yes` in the lanes [from, to).
-  static V choose(int from, int to, V yes, V no) {
-    if constexpr (lanes == 1) {
-      return yes;
-    } else {
-      for (int i = 0; i < lanes; ++i)
-        if (i < from || i >= to) yes.v[i] = no.v[i];
-      return yes;
-    }
   }
 };
 

@@ -25,6 +25,22 @@ void pack_triangle(const GemmMatDesc* source, GemmMatDesc* panel, const T* facto
 template <class T, Side side, bool invert>
 void fix_diagonal(GemmMatDesc* panel, int64_t d);
 
+// Which of them the packed triangle of a needs; null: neither.
+template <class T, Side side, bool solve>
+constexpr auto diagonal_fix(const GemmMatDesc& a) {
+  return a.flags & GemmMatDesc::unit_diagonal ? fix_diagonal<T, side, false>
+         : solve                              ? fix_diagonal<T, side, true>
+                                              : nullptr;
+}
+
+// The order of the diagonal blocks into which a product cuts its triangle, where other products are
+// cut into blocks of `depth`. Few columns meet blocks about as wide as they are.
+template <class T>
+constexpr int64_t diagonal_block(Side side, int64_t columns, int64_t depth) {
+  if (side == Side::right) return round_up(depth, tile_columns<T>);
+  return round_up(columns < most_columns<T> ? columns : depth, tile_rows<T>);
+}
+
 // C := A * B, where one of the packed factors is a triangle whose first row or column has its
 // diagonal at depth step d.
 template <class T, Side side>

@@ -47,8 +47,8 @@ struct TriangularLoops {
     return forward ? Span{k.begin, order} : Span{0, k.end};
   }
 
-  void pack_triangle(typename kernel_info<T>::Pack pack, const GemmMatDesc& source,
-                     GemmMatDesc& panel, int64_t d) const {
+  void pack_and_fix(typename kernel_info<T>::Pack pack, const GemmMatDesc& source,
+                    GemmMatDesc& panel, int64_t d) const {
     pack(&source, &panel, &factor, &d);
     if (info.fix_diagonal) info.fix_diagonal(&panel, d);
   }
@@ -95,8 +95,8 @@ struct TriangularLoops {
           for_each_piece(rows, tile_rows<T>, ascending, [&](Span strip) {
             const int64_t place = columns.size() == n ? 0 : strip.begin - rows.begin;
             GemmMatDesc panel = panel_part(a_panel, k.size(), place, strip.size());
-            pack_triangle(info.pack_a, part(a, strip.begin, k.begin, strip.size(), k.size()), panel,
-                          strip.begin - k.begin);
+            pack_and_fix(info.pack_a, part(a, strip.begin, k.begin, strip.size(), k.size()), panel,
+                         strip.begin - k.begin);
             apply_rows(strip, k, columns, place);
           });
         });
@@ -115,8 +115,8 @@ struct TriangularLoops {
           info.pack_a(&source, &a_panel, &one, nullptr);
         }
         for_each_piece(reach(k, n), bufs.nb, ascending, [&](Span columns) {
-          pack_triangle(info.pack_b, part(a, k.begin, columns.begin, k.size(), columns.size()),
-                        b_panel, columns.begin - k.begin);
+          pack_and_fix(info.pack_b, part(a, k.begin, columns.begin, k.size(), columns.size()),
+                       b_panel, columns.begin - k.begin);
           split(columns, k, [&](Span positions, bool triangular) {
             const GemmMatDesc right =
                 panel_part(b_panel, k.size(), positions.begin - columns.begin, positions.size());
@@ -145,23 +145,18 @@ void solve_by_division(const GemmOpDesc<T>& op, const GemmMatDesc& a, const Gemm
                  static_cast<const T*>(a.base), a.ld, static_cast<T*>(b.base), b.ld);
 }
 
-// Few columns are multiplied in diagonal blocks about as wide as they are.
-template <class T>
-constexpr int64_t few_columns = 1536 / sizeof(T) - 1;
-
 template <class T, bool solve>
-gemm_bufs plan_buffers(bool left, const GemmMatDesc& a, const GemmMatDesc& b) {
+gemm_bufs plan_buffers(Side side, const GemmMatDesc& a, const GemmMatDesc& b) {
   blk_info blocking;  // the panels have the widths of their type, whatever the record says
   default_blocking<T>(&blocking);
   gemm_bufs plan;
+  const bool left = side == Side::left;
   const GemmMatDesc &first = left ? a : b, &second = left ? b : a;
   if constexpr (solve) {
     initialize_buffers_trsm<T>(!left, &first, &second, &blocking, &plan);
   } else {
     initialize_buffers<T>(&first, &second, &blocking, &plan);
-    const int64_t tile = left ? tile_rows<T> : tile_columns<T>;
-    const int64_t depth = left && b.cols <= few_columns<T> ? b.cols : plan.kb;
-    plan.kb = round_up(depth, tile);
+    plan.kb = diagonal_block<T>(side, b.cols, plan.kb);
   }
   return plan;
 }
@@ -181,7 +176,7 @@ int32_t triangular_driver(GemmOpDesc<T>* op, const GemmMatDesc* a, const GemmMat
     return 0;
   }
   const Side side = op->side ? Side::right : Side::left;
-  const Panels panels(given ? *given : plan_buffers<T, solve>(side == Side::left, *a, *b));
+  const Panels panels(given ? *given : plan_buffers<T, solve>(side, *a, *b));
   if (!core::usable(panels.bufs.raw, info->name)) return info->fallback(op, a, b, nullptr);
   if (!is_one(op->alpha)) info->scale(b, &op->alpha);
   op->alpha = T{1};
