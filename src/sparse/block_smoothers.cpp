@@ -154,6 +154,14 @@ int32_t smooth_up(int64_t first, int64_t last, int64_t size, const Blocks<T>& bl
   return 0;
 }
 
+// Without rows or elements there may be no `begin`.
+template <class T, class Int>
+int32_t smooth_down(QEL_SPARSE_LU_DOWN(T, Int)) {
+  const Int base = first < last && size > 0 ? *begin : 0;
+  return smooth_down<T>(first, last, size, {values, columns, begin, base, Blocks<T>::lower},
+                        {inverses}, b, z);
+}
+
 template <class T, class Int>
 int32_t smooth_up(QEL_SPARSE_LU_UP(T, Int)) {
   if (first >= last || size < 1) return 0;
@@ -170,8 +178,7 @@ int32_t smooth_up(QEL_SPARSE_LU_UP(T, Int)) {
 #define KERNELS(w, Int, p, T)                                                                    \
   QEL_EXPORT int32_t qel_sparse_##p##_bsr_ng_lu_smoother_lower_solve_def_##w##_avx2(             \
       QEL_SPARSE_LU_DOWN(T, Int)) {                                                              \
-    return smooth_down<T>(first, last, size, {values, columns, begin, *begin, Blocks<T>::lower}, \
-                          {inverses}, b, z);                                                     \
+    return smooth_down(first, last, inverses, size, nullptr, values, begin, columns, b, z);      \
   }                                                                                              \
   QEL_EXPORT int32_t qel_sparse_##p##_bsr_ng_lu_smoother_upper_solve_def_##w##_avx2(             \
       QEL_SPARSE_LU_UP(T, Int)) {                                                                \

@@ -3,6 +3,7 @@
 
 #include "kernel_api/sparse_smoothers.hpp"
 #include "sparse/orders.hpp"
+#include "sparse/widened.hpp"
 
 using namespace qel;
 using namespace qel::sparse;
@@ -122,12 +123,14 @@ V add_term(V sum, Widened<V> f) {
   return sum - f.product;
 }
 using sparse::subtract;
-template <SumPlan order, class Int>
-double subtract(const Row<float, Int>& row, const float* x, double left) {
+template <class T>
+concept Single = sizeof(Real<T>) == 4;
+template <SumPlan order, Single T, class Int>
+Wide<T> subtract(const Row<T, Int>& row, const T* x, Wide<T> left) {
   return lane_sum<order>(row.count, left, [&]<class V>(int64_t i) {
-    using Single = Pack<float, lanes<V>>;
-    return Widened<V>{
-        widened(load<Single>(row.value + i) * spblas::gather<Single>(x, row.column + i))};
+    using Elements = Pack<T, lanes<V>>;
+    return Widened<V>{converted<Wide<T>>(
+        mul(load<Elements>(row.value + i), spblas::gather<Elements>(x, row.column + i)))};
   });
 }
 
@@ -142,13 +145,15 @@ template <class T, class Int>
     if (is_zero(alpha)) {
       x[i] = mul(omega, b[i]);
     } else {
-      std::conditional_t<std::same_as<T, float>, double, T> left = b[i];
+      using Sum = Wide<T>;
+      Sum left = converted<Sum>(b[i]);
       if (m > n) left = subtract<few<T>>(behind.next(counts[i]), x + n, left);
       left = subtract<many>(row, x, left);
       if constexpr (std::same_as<T, float>)
         x[i] = fma(double{omega}, left, double{(1 - omega) * x[i]});
       else if constexpr (Complex<T>)
-        x[i] = mul(T{1} - omega, x[i]) + mul(omega, left);
+        x[i] = converted<T>(converted<Sum>(mul(T{1} - omega, x[i])) +
+                            mul(converted<Sum>(omega), left));
       else
         x[i] = fma(omega, left - x[i], x[i]);
     }

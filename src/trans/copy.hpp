@@ -134,11 +134,13 @@ void transpose(Lines shape, Map map, Strided<const T> a, Strided<T> b) {
   const bool dense = a.stride == 1 && b.stride == 1 && n >= lanes;
   // Lines of B at such a distance push each other out of the caches.
   const bool crowded = dense && b.ld * sizeof(T) % 2048 == 0 && std::min(m, n) >= 2 * lanes;
+  // Two tiles of eight by eight fill the registers: that pays beyond the first cache only.
+  const bool single = sizeof(T) == 4 && m * n * sizeof(T) < 64 << 10;
   if (crowded && m * n * sizeof(T) <= 2 * cached_result)
     transpose_squares(shape, map, a.at, a.ld, b.at, b.ld);
   else if (crowded && is_aligned(b.at))
     transpose_tiles(shape, map, a.at, a.ld, b.at, b.ld);
-  else if (dense && m >= 2 * lanes)
+  else if (dense && m >= 2 * lanes && !single)
     transpose_blocks<2>(shape, map, a.at, a.ld, b.at, b.ld);
   else if (dense && m >= lanes)
     transpose_blocks<1>(shape, map, a.at, a.ld, b.at, b.ld);

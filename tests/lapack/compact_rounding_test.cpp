@@ -1,99 +1,158 @@
-// The last bits of the compact routines are part of their contract: the order of every sum, which
-// steps are fused, and where formats, triangles, sizes and even lanes differ in it. The values
-// below come from plain loops over single numbers that follow it; whoever changes one changes what
-// callers get.
+// The last bits of the compact routines are part of their contract: whoever changes one changes
+// what callers get. The models state them, and every element is compared with theirs.
 
 #include <array>
 
 #include "tests/lapack/compact.hpp"
+#include "tests/lapack/compact_models.hpp"
 
 namespace qel::test {
 namespace {
 
-// Of the bits of all that work(batch, next, add) adds, for all formats, layouts and some orders.
-// Numbers lie between -1 and 1, those on the diagonal are large enough for every factorisation.
-template <class T, class Work>
-uint64_t checksum(const Work& work) {
-  uint64_t sum = 0xcbf29ce484222325;
-  const auto add = [&](const Batch<T>& batch) {
-    for (int64_t i = 0; i < batch.a.size(); ++i) {
-      uint64_t bits = 0;
-      std::memcpy(&bits, &batch.a[i], sizeof(Real<T>));
-      sum = (sum ^ bits) * 0x100000001b3;
-    }
-  };
-  uint32_t state = 1;
-  const auto number = [&] {
-    state = state * 1664525 + 1013904223;
-    return Real<T>(int32_t(state) >> 8) / (1 << 23);
-  };
-  const auto next = [&](int64_t, int64_t i, int64_t j) {
-    T x{number() + (i == j ? 30 : 0)};
-    if constexpr (Complex<T>) x.im = number();
-    return x;
+template <class T>
+Dense<T> matrix_of(const Batch<T>& batch, int64_t p) {
+  Dense<T> a(batch.rows, batch.cols);
+  for (int64_t i = 0; i < a.rows; ++i)
+    for (int64_t j = 0; j < a.cols; ++j) a(i, j) = batch.get(p, i, j);
+  return a;
+}
+
+// A batch of the same kind with matrices of another shape.
+template <class T>
+Batch<T> shaped(const Batch<T>& like, int64_t rows, int64_t cols) {
+  return {like.layout, like.format, rows, cols, like.count};
+}
+
+// Calls test(batch, fill) for all formats and layouts, and for shapes that round in ways of their
+// own. The diagonal is just large enough for every factorisation, so that last bits matter.
+template <class T, class Test>
+void in_all_formats(const Test& test) {
+  constexpr std::array<int, 2> shapes[]{{1, 1}, {2, 2},   {3, 3}, {4, 4}, {5, 5}, {6, 6},
+                                        {9, 9}, {18, 18}, {5, 2}, {2, 5}, {4, 3}, {9, 4}};
+  Random random;
+  const auto fill = [&](Batch<T>& batch) -> Batch<T>& {
+    return batch.fill([&](int64_t, int64_t i, int64_t j) {
+      return random.value<T>() + T{Real<T>(i == j ? 2 * batch.cols : 0)};
+    });
   };
   for (const int32_t format : {181, 182, 183})
     for (const int32_t layout : {column_major, row_major})
-      for (const int n : {1, 2, 3, 4, 5, 6, 9, 18}) {
-        Batch<T> batch(layout, format, n, n, lanes<T>(format), 0);
-        work(batch.fill(next), next, add);
+      for (const auto [m, n] : shapes) {
+        SCOPED_TRACE(testing::Message() << format << ' ' << layout << ' ' << m << ' ' << n);
+        Batch<T> batch(layout, format, m, n, 2 * lanes<T>(format));
+        test(fill(batch), fill);
+        if (testing::Test::HasFatalFailure()) return;
       }
-  return sum;
+}
+
+// Compares every matrix p of a batch with model(place, p).
+template <class T, class Model>
+void expect_bits(const Batch<T>& batch, const Model& model) {
+  for (int64_t p = 0; p < batch.count; ++p) {
+    const Place place{batch.format, batch.layout == row_major, p % batch.w};
+    const Dense<T> expected = model(place, p);
+    for (int64_t i = 0; i < batch.rows; ++i)
+      for (int64_t j = 0; j < batch.cols; ++j)
+        ASSERT_TRUE(same_bits(batch.get(p, i, j), expected(i, j)))
+            << "matrix " << p << ", element " << i << ' ' << j;
+  }
 }
 
 template <class T>
-std::array<uint64_t, 6> checksums() {
-  const auto products = [](Batch<T>& c, const auto& next, const auto& add) {
-    Batch<T> a = c, b = c;
-    for (const int32_t ta : {111, 112, 113})
-      for (const int32_t tb : {111, 112, 113}) {
-        gemm(ta, tb, c.rows, next(0, 0, 1), a.fill(next), b.fill(next), T{1}, c.fill(next));
-        add(c);
+class CompactRounding : public testing::Test {};
+TYPED_TEST_SUITE(CompactRounding, Precisions);
+
+TYPED_TEST(CompactRounding, Products) {
+  using T = TypeParam;
+  in_all_formats<T>([](Batch<T>& c, const auto& fill) {
+    const int64_t m = c.rows, n = c.cols, k = m;
+    for (const int32_t op_a : {111, 112, 113})
+      for (const int32_t op_b : {111, 112, 113}) {
+        SCOPED_TRACE(testing::Message() << op_a << ' ' << op_b);
+        Batch<T> a = shaped(c, m, k), b = op_b == 111 ? shaped(c, k, n) : shaped(c, n, k);
+        const Batch<T> before = fill(c);
+        const T alpha = fill(a).get(0, 0, k - 1), beta = fill(b).get(0, 0, 0);
+        gemm(op_a, op_b, k, alpha, a, b, beta, c);
+        expect_bits(c, [&](Place at, int64_t p) {
+          return multiply(at, op_a, op_b, alpha, matrix_of(a, p), matrix_of(b, p), beta,
+                          matrix_of(before, p));
+        });
       }
-  };
-  const auto solutions = [](Batch<T>& b, const auto& next, const auto& add) {
-    Batch<T> a = b;
-    for (const int32_t side : {141, 142})
+  });
+}
+
+TYPED_TEST(CompactRounding, Solutions) {
+  using T = TypeParam;
+  in_all_formats<T>([](Batch<T>& b, const auto& fill) {
+    for (const int32_t side : {141, 142}) {
+      const int64_t order = side == 141 ? b.rows : b.cols;
+      Batch<T> a = shaped(b, order, order);
       for (const int32_t uplo : {121, 122})
         for (const int32_t op : {111, 112, 113})
           for (const int32_t diag : {131, 132}) {
-            trsm(side, uplo, op, diag, next(0, 0, 1), a.fill(next), b.fill(next));
-            add(b);
+            SCOPED_TRACE(testing::Message() << side << ' ' << uplo << ' ' << op << ' ' << diag);
+            const Batch<T> before = fill(b);
+            const T alpha = fill(a).get(0, 0, a.cols - 1);
+            trsm(side, uplo, op, diag, alpha, a, b);
+            expect_bits(b, [&](Place at, int64_t p) {
+              return solve(at, side, uplo, op, diag, alpha, matrix_of(a, p), matrix_of(before, p));
+            });
           }
-  };
-  const auto factors = [](Batch<T>& a, auto&, const auto& add) { lu(a), add(a); };
-  const auto inverses = [](Batch<T>& a, auto&, const auto& add) {
-    Real<T> work;
-    invert(a, &work, 1), add(a);
-  };
-  const auto roots = [](Batch<T>& a, auto&, const auto& add) {
-    Batch<T> lower = a;
-    cholesky(121, a), add(a);
-    cholesky(122, lower), add(lower);
-  };
-  const auto reflectors = [](Batch<T>& a, auto&, const auto& add) {
-    Real<T> work;
-    Batch<T> tau(column_major, a.format, a.rows, 1, a.count, 0);
-    qr(a, tau, &work, 1), add(a), add(tau);
-  };
-  return {checksum<T>(products), checksum<T>(solutions), checksum<T>(factors),
-          checksum<T>(inverses), checksum<T>(roots),     checksum<T>(reflectors)};
+    }
+  });
 }
 
-TEST(CompactRounding, IsKept) {
-  // products, triangular solves, LU, inverses, Cholesky, QR
-  using Sums = std::array<uint64_t, 6>;
-  EXPECT_EQ(checksums<float>(), (Sums{0xbdfc266b6a7afc55, 0xb28ee545dc43a175, 0x685c93d07d488f99,
-                                      0x7ffe3b0a5af04235, 0x330ce373ecbd9b8b, 0x2f5176afde99d951}));
-  EXPECT_EQ(checksums<double>(),
-            (Sums{0x418b3ca34616bee3, 0xae2e149761fd4ffc, 0x0b4ae92da84a6898, 0x233d97a8ff7ca883,
-                  0x32eecce6325d686e, 0xb7e412b758349bc4}));
-  EXPECT_EQ(checksums<ComplexFloat>(),
-            (Sums{0xc69c76fbdd6241e5, 0x8a273b00a87b0118, 0x8d2168f2d8ad8264, 0x1e08093b20a7df2a,
-                  0x15bbea8af697c9f8, 0x2d279f5b40315582}));
-  EXPECT_EQ(checksums<ComplexDouble>(),
-            (Sums{0x24cedc2bc58f9084, 0x0923f71103c18d20, 0x562b00ddd09217ab, 0x3f5b64fba05a6a20,
-                  0xa458c7a8a55c9cb6, 0x8290f58134b5c6d4}));
+TYPED_TEST(CompactRounding, LowerAndUpper) {
+  using T = TypeParam;
+  in_all_formats<T>([](Batch<T>& a, const auto&) {
+    const Batch<T> before = a;
+    lu(a);
+    expect_bits(a, [&](Place at, int64_t p) { return factor_lu(at, matrix_of(before, p)); });
+  });
+}
+
+TYPED_TEST(CompactRounding, Inverses) {
+  using T = TypeParam;
+  in_all_formats<T>([](Batch<T>& a, const auto&) {
+    if (a.rows != a.cols) return;
+    const Batch<T> before = a;
+    Real<T> work;
+    invert(a, &work, 1);
+    expect_bits(a, [&](Place at, int64_t p) { return invert_lu(at, matrix_of(before, p)); });
+  });
+}
+
+TYPED_TEST(CompactRounding, Roots) {
+  using T = TypeParam;
+  in_all_formats<T>([](const Batch<T>& before, const auto&) {
+    if (before.rows != before.cols) return;
+    for (const int32_t uplo : {121, 122}) {
+      SCOPED_TRACE(uplo);
+      Batch<T> a = before;
+      cholesky(uplo, a);
+      expect_bits(
+          a, [&](Place at, int64_t p) { return factor_cholesky(at, uplo, matrix_of(before, p)); });
+    }
+  });
+}
+
+TYPED_TEST(CompactRounding, Reflectors) {
+  using T = TypeParam;
+  in_all_formats<T>([](Batch<T>& a, const auto&) {
+    const Batch<T> before = a;
+    Batch<T> tau(column_major, a.format, std::min(a.rows, a.cols), 1, a.count, 0);
+    Real<T> work;
+    qr(a, tau, &work, 1);
+    Dense<T> scalars(tau.rows, 1);
+    const auto factor = [&](Place at, int64_t p) {
+      return factor_qr(at, matrix_of(before, p), scalars);
+    };
+    expect_bits(a, factor);
+    expect_bits(tau, [&](Place, int64_t p) {
+      factor({a.format, a.layout == row_major, p % a.w}, p);
+      return scalars;
+    });
+  });
 }
 
 }  // namespace

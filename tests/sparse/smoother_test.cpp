@@ -363,6 +363,17 @@ TYPED_TEST(Smoother, upper_triangle_keeps_its_orders) {
   }
 }
 
+// In single precision the 1 between two large products would be lost.
+TYPED_TEST(Smoother, upper_triangle_is_summed_in_double_precision) {
+  TYPES
+  const T one{1}, big{Real<T>(1 << 30)}, value[] = {big, one, -big};
+  const Int begin[] = {0, 3, 3, 3, 3}, column[] = {1, 2, 3};
+  T x[] = {one, one, one, one}, b[] = {T{}, one, one, one};
+  this->template kernel<int32_t(QEL_SPARSE_SOR_UPPER(T, Int))>("csr_seq_sym_u_full_fw_sor")(
+      4, 4, one, one, begin, column, value, nullptr, nullptr, nullptr, x, b);
+  EXPECT_TRUE(x[0] == -one);
+}
+
 template <class T>
 T minus(T sum, T a, T x) {
   if constexpr (Complex<T>)
@@ -540,6 +551,8 @@ TYPED_TEST(Smoother, lu_steps_on_blocks) {
   auto* const list_down = this->template kernel<ListDown>("bsr_ng_fused_lower_solve");
   auto* const list_up = this->template kernel<ListUp>("bsr_ng_fused_upper_solve");
   const Int rows = 11, limit = 9, cut = 4;
+  EXPECT_EQ(down(0, rows, nullptr, 0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr), 0);
+  EXPECT_EQ(up(0, rows, rows, nullptr, 0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr), 0);
   for (const Int size : {1, 2, 3, 4, 5, 8, 9, 17}) {
     const Int base = size % 2;
     const Sides<T, Int> s(rows, size, base, this->random);
