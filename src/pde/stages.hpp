@@ -171,34 +171,73 @@ void solve(const System<T>& s, const Group<T>& mode, bool singular, Group<T>* f,
   for (int64_t j = 0; j < m; ++j) f[j] = f[j] + w[j] * last;
 }
 
+// As solve_indefinite, around a cycle. In the order 0, n - 1, 1, n - 2, ... neighbours are at most
+// two places apart.
+template <class T>
+bool solve_indefinite_cycle(const System<T>& s, double mode, T* f, void* work) {
+  constexpr int64_t lines = Group<T>::lines;
+  struct Equation {
+    double left[5], right;  // from the first unknown that is left
+  };
+  static_assert(sizeof(Equation) <= 2 * sizeof(Group<T>));
+  const int64_t n = s.n;
+  auto* const solved = static_cast<Equation*>(work);
+  const auto node = [=](int64_t place) { return place % 2 ? n - 1 - place / 2 : place / 2; };
+  const auto place = [=](int64_t node) { return 2 * node < n ? 2 * node : 2 * (n - node) - 1; };
+  const auto equation = [&](int64_t i) {
+    Equation e{};
+    if (i >= n) return e;
+    const int64_t k = node(i), first = std::max<int64_t>(0, i - 2);
+    const Row<T>& r = s.rows[k];
+    const double before = k ? s.rows[k - 1].next : s.before, next = r.next;
+    e.left[i - first] = before + next + (mode * r.share + r.own);
+    e.left[place((k + n - 1) % n) - first] -= before;
+    e.left[place((k + 1) % n) - first] -= next;
+    e.right = double(r.factor) * f[k * lines];
+    return e;
+  };
+
+  Equation open[] = {equation(0), equation(1), equation(2)};
+  for (int64_t i = 0; i < n; ++i) {
+    for (const int r : {1, 2})
+      if (std::abs(open[r].left[0]) > std::abs(open[0].left[0])) std::swap(open[0], open[r]);
+    const Equation& pivot = solved[i] = open[0];
+    if (pivot.left[0] == 0) return false;
+    for (const int r : {1, 2}) {
+      const double factor = open[r].left[0] / pivot.left[0];
+      Equation& rest = open[r - 1];
+      for (int c = 1; c < 5; ++c) rest.left[c - 1] = open[r].left[c] - factor * pivot.left[c];
+      rest.left[4] = 0;
+      rest.right = open[r].right - factor * pivot.right;
+    }
+    open[2] = equation(i + 3);
+  }
+  for (int64_t i = n - 1; i >= 0; --i) {
+    double& u = solved[i].right;
+    for (int64_t c = 1; c < 5 && i + c < n; ++c) u -= solved[i].left[c] * solved[i + c].right;
+    f[node(i) * lines] = u /= solved[i].left[0];
+  }
+  return true;
+}
+
 // One line of a group when the matrix need not be positive. False: it is singular.
 template <class T>
 bool solve_indefinite(const System<T>& s, double mode, T* f, void* work) {
+  if (s.cyclic) return solve_indefinite_cycle(s, mode, f, work);
   constexpr int64_t lines = Group<T>::lines;
-  const int64_t n = s.n, m = s.cyclic ? n - 1 : n;
+  const int64_t n = s.n;
   double* const d = static_cast<double*>(work);
-  double *const below = d + n, *const above = below + n, *const u = above + n, *const w = u + n;
-  const auto excess = [&](int64_t j) { return mode * s.rows[j].share + s.rows[j].own; };
-  const auto right = [&](int64_t j) { return double(s.rows[j].factor) * f[j * lines]; };
+  double *const below = d + n, *const above = below + n, *const u = above + n;
   double before = s.before;
-  for (int64_t j = 0; j < m; ++j) {
-    const double next = s.rows[j].next;
-    d[j] = before + next + excess(j), below[j] = above[j] = -next;
-    u[j] = right(j), w[j] = (j == 0 ? s.before : 0) + (j == m - 1 ? next : 0);
+  for (int64_t j = 0; j < n; ++j) {
+    const Row<T>& r = s.rows[j];
+    const double next = r.next;
+    d[j] = before + next + (mode * r.share + r.own), below[j] = above[j] = -next;
+    u[j] = double(r.factor) * f[j * lines];
     before = next;
   }
-  if (lapack::factor_and_solve(m, s.cyclic ? 2 : 1, below, d, above, u, n)) return false;
-  double last = 0;
-  if (s.cyclic) {
-    double sum = right(m), divisor = excess(m);
-    if (m > 0) {
-      sum += s.before * u[0] + before * u[m - 1];
-      divisor += s.before * (1 - w[0]) + before * (1 - w[m - 1]);
-    }
-    if (divisor == 0) return false;
-    f[m * lines] = last = sum / divisor;
-  }
-  for (int64_t j = 0; j < m; ++j) f[j * lines] = u[j] + (s.cyclic ? w[j] * last : 0);
+  if (lapack::factor_and_solve(n, 1, below, d, above, u, n)) return false;
+  for (int64_t j = 0; j < n; ++j) f[j * lines] = u[j];
   return true;
 }
 

@@ -236,14 +236,15 @@ TEST(Poisson, ErrorsWithOwnStepsAreOfSecondOrder) {
 }
 
 // How far the solution is from the difference equations, with constant slopes at Neumann sides.
-double residual(const std::string& sides, const Sizes& n) {
-  Job<double> job{sides, n, 2};
+double residual(const std::string& sides, const Sizes& n, double q = 2) {
+  Job<double> job{sides, n, q};
   job.init();
+  job.params.warnings = 0;
   job.fill();
   for (int s = 0; s < 2 * job.dims; ++s)
     if (sides[s] == 'N') job.given[s].fill([=](auto) { return s - 1.5; });
   const Array<double> right = job.f;
-  EXPECT_EQ(job.commit(), 0);
+  EXPECT_EQ(job.commit(), q < 0);
   EXPECT_EQ(job.solve(), 0);
 
   const int64_t step[] = {1, n[0] + 1, (n[0] + 1) * (n[1] + 1)};
@@ -276,6 +277,13 @@ TEST(Poisson, SmallGridsSatisfyTheDifferenceEquations) {
         EXPECT_LT(residual(sides, {n, 9 - n, last}), 1e-10) << sides << n << last;
         EXPECT_LT(residual(sides.substr(0, 4), {n, last}), 1e-10) << sides << n << last;
       }
+}
+
+// With this q the equations of a circle are regular, but not those of the circle less one node.
+TEST(Poisson, NegativeQAroundACircle) {
+  for (const char* const sides : {"PPPP", "NNPP"})
+    for (const int64_t n : {6, 10})
+      EXPECT_LT(residual(sides, {5, n}, -2 * n * n), 1e-9) << sides << n;
 }
 
 // A table of eigenvalues that begin with 2 + h^2 q would leave few of them.
