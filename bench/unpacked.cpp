@@ -1,10 +1,10 @@
-#include "blas/level3/unpacked.hpp"
+#include "blas/level3/in_place/unpacked.hpp"
 
 #include <vector>
 
 #include "bench/support.hpp"
-#include "blas/level3/trmm_small.hpp"
-#include "blas/level3/trsm_recursive.hpp"
+#include "blas/level3/triangles/trmm_small.hpp"
+#include "blas/level3/triangles/trsm_recursive.hpp"
 
 namespace qel::bench {
 namespace {

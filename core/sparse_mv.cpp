@@ -4,8 +4,8 @@
 #include "kernel_api/sparse_mv.hpp"
 
 #include "core/sparse.hpp"
-#include "sparse/cases.hpp"
-#include "sparse/convert.hpp"
+#include "sparse/handles/convert.hpp"
+#include "sparse/products/cases.hpp"
 
 using namespace qel;
 using namespace qel::sparse;

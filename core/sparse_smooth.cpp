@@ -3,7 +3,7 @@
 #include "core/sparse.hpp"
 #include "core_api/lapack.hpp"
 #include "kernel_api/sparse_smoothers.hpp"
-#include "sparse/convert.hpp"
+#include "sparse/handles/convert.hpp"
 
 using namespace qel;
 using namespace qel::sparse;

@@ -3,7 +3,7 @@
 // GEMM and its relatives beyond what level3.hpp declares, with the routines through which the core
 // library prepares blocked calls of its own.
 
-#include "blas/level3/records.hpp"
+#include "blas/level3/blocked/records.hpp"
 #include "kernel_api/function.hpp"
 
 #define GEMM_FAMILY(p, T)                                                                          \

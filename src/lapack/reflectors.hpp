@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "base/dispatch.hpp"
-#include "blas/level2/rows.hpp"
+#include "blas/rows.hpp"
 #include "core_api/blas.hpp"
 #include "lapack/columns.hpp"
 #include "lapack/common.hpp"

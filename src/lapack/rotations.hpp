@@ -4,7 +4,7 @@
 // c * Y - conj(s) * X, with a real c. First sequences of them, with real s too, that run down the
 // rows of a matrix.
 
-#include "blas/level2/rows.hpp"
+#include "blas/rows.hpp"
 #include "lapack/columns.hpp"
 #include "lapack/common.hpp"
 

@@ -1,7 +1,7 @@
 // Conversions between compressed rows and other storages. Values are moved and never changed.
 
 #include "core_api/memory.hpp"
-#include "spblas/csr_result.hpp"
+#include "spblas/csr/result.hpp"
 #include "spblas/dense.hpp"
 
 namespace qel::spblas {

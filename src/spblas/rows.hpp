@@ -5,7 +5,7 @@
 
 #include "base/compressed.hpp"
 #include "blas/level1/map.hpp"
-#include "blas/level3/scale.hpp"
+#include "blas/scale.hpp"
 #include "kernel_api/spblas.hpp"
 #include "simd/lane_sum.hpp"
 #include "spblas/variant.hpp"

@@ -1,7 +1,7 @@
 // What callers of the classic sparse kernels need around them: work memory, scalars, dense blocks,
 // and the sum of what several threads made of one vector.
 
-#include "blas/level2/rows.hpp"
+#include "blas/rows.hpp"
 #include "core_api/memory.hpp"
 #include "kernel_api/spblas_matrices.hpp"
 #include "spblas/rows.hpp"

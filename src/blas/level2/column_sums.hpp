@@ -2,7 +2,7 @@
 
 // How the dot products of band and packed columns with a vector are summed.
 
-#include "blas/level2/rows.hpp"
+#include "blas/rows.hpp"
 #include "simd/lane_sum.hpp"
 
 namespace qel {

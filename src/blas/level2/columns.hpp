@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "blas/level1/sum.hpp"
-#include "blas/level2/rows.hpp"
+#include "blas/rows.hpp"
 #include "simd/lane_sum.hpp"
 #include "simd/transpose.hpp"
 

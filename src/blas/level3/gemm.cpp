@@ -2,12 +2,12 @@
 
 #include <immintrin.h>
 
-#include "blas/level3/blocked_call.hpp"
-#include "blas/level3/no_copy.hpp"
-#include "blas/level3/one_block.hpp"
-#include "blas/level3/scale.hpp"
-#include "blas/level3/small_k.hpp"
-#include "blas/level3/unpacked.hpp"
+#include "blas/level3/blocked/call.hpp"
+#include "blas/level3/blocked/one_block.hpp"
+#include "blas/level3/in_place/no_copy.hpp"
+#include "blas/level3/in_place/small_k.hpp"
+#include "blas/level3/in_place/unpacked.hpp"
+#include "blas/scale.hpp"
 #include "core_api/mode.hpp"
 #include "kernel_api/gemm.hpp"
 #include "kernel_api/level3.hpp"

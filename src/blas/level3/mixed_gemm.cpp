@@ -5,9 +5,9 @@
 
 #include "base/dispatch.hpp"
 #include "blas/level3/gemm.hpp"
-#include "blas/level3/product_column.hpp"
-#include "blas/level3/scale.hpp"
+#include "blas/level3/in_place/product_column.hpp"
 #include "blas/level3/split_complex.hpp"
+#include "blas/scale.hpp"
 #include "core_api/memory.hpp"
 
 namespace qel {

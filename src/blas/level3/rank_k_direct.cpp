@@ -2,10 +2,10 @@
 // their triangles dot products are added in a stated order, and what lies beside them is GEMM.
 
 #include "blas/level3/gemm.hpp"
+#include "blas/level3/in_place/unpacked.hpp"
 #include "blas/level3/operations.hpp"
-#include "blas/level3/scale.hpp"
 #include "blas/level3/split_complex.hpp"
-#include "blas/level3/unpacked.hpp"
+#include "blas/scale.hpp"
 #include "core_api/memory.hpp"
 #include "kernel_api/level3.hpp"
 

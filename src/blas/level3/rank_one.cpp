@@ -1,6 +1,6 @@
 // GEMM with k = 1: C := alpha * a * b + beta * C for a column a and a row b.
 
-#include "blas/level3/scale.hpp"
+#include "blas/scale.hpp"
 #include "kernel_api/gemm.hpp"
 
 namespace qel {

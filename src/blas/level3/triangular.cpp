@@ -1,8 +1,8 @@
-#include "blas/level3/blocked_call.hpp"
-#include "blas/level3/one_block.hpp"
+#include "blas/level3/blocked/call.hpp"
+#include "blas/level3/blocked/one_block.hpp"
 #include "blas/level3/operations.hpp"
-#include "blas/level3/trmm_small.hpp"
-#include "blas/level3/trsm_recursive.hpp"
+#include "blas/level3/triangles/trmm_small.hpp"
+#include "blas/level3/triangles/trsm_recursive.hpp"
 #include "core_api/mode.hpp"
 #include "kernel_api/level3.hpp"
 

@@ -5,7 +5,7 @@
 #include <cstdio>
 
 #include "base/options.hpp"
-#include "blas/level3/reciprocal.hpp"
+#include "blas/level3/triangles/reciprocal.hpp"
 #include "core_api/verbose.hpp"
 #include "kernel_api/tridiagonal.hpp"
 #include "lapack/common.hpp"

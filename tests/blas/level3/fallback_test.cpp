@@ -1,9 +1,9 @@
 // What a call does that got no panel memory: the record of every operation leads to the same result
 // as the operation itself.
 
-#include "blas/level3/fallback.hpp"
+#include "blas/level3/blocked/fallback.hpp"
 
-#include "blas/level3/unpacked.hpp"
+#include "blas/level3/in_place/unpacked.hpp"
 #include "tests/support/arrays.hpp"
 #include "tests/support/wide.hpp"
 

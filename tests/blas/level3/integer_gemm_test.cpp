@@ -1,7 +1,7 @@
 // Products of small integers with their offsets, for every form of dot product that the processor
 // has, against sums in 64 bits.
 
-#include "blas/level3/integer_gemm.hpp"
+#include "blas/level3/narrow/integer_gemm.hpp"
 
 #include "core_api/mode.hpp"
 #include "kernel_api/integer_gemm.hpp"

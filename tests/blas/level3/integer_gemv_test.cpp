@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "blas/level3/integer_gemm.hpp"
+#include "blas/level3/narrow/integer_gemm.hpp"
 #include "kernel_api/integer_gemm.hpp"
 #include "tests/support/arrays.hpp"
 #include "tests/support/memory.hpp"

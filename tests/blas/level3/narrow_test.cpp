@@ -1,6 +1,6 @@
 // Narrow floating-point formats, and products of matrices that hold them.
 
-#include "blas/level3/narrow.hpp"
+#include "blas/level3/narrow/narrow.hpp"
 
 #include <array>
 #include <cmath>

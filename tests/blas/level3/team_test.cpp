@@ -1,6 +1,6 @@
 // How threads share the work of one call.
 
-#include "blas/level3/team.hpp"
+#include "blas/level3/kept/team.hpp"
 
 #include <gtest/gtest.h>
 

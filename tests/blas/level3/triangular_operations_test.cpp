@@ -1,6 +1,6 @@
 // TRMM and TRSM through their exports, and their blocked loops with blocks of few tiles.
 
-#include "blas/level3/blocked_call.hpp"
+#include "blas/level3/blocked/call.hpp"
 #include "core_api/memory.hpp"
 #include "kernel_api/level3.hpp"
 #include "tests/blas/level3/product.hpp"

@@ -1,4 +1,4 @@
-#include "blas/level3/trmm_small.hpp"
+#include "blas/level3/triangles/trmm_small.hpp"
 
 #include "tests/blas/level3/triangular.hpp"
 

@@ -1,6 +1,6 @@
-#include "blas/level3/packed_triangle.hpp"
-#include "blas/level3/trsm_recursive.hpp"
-#include "blas/level3/unpacked.hpp"
+#include "blas/level3/in_place/unpacked.hpp"
+#include "blas/level3/triangles/packed_triangle.hpp"
+#include "blas/level3/triangles/trsm_recursive.hpp"
 #include "tests/blas/level3/triangular.hpp"
 #include "tests/support/memory.hpp"
 

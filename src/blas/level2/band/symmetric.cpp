@@ -1,0 +1,149 @@
+// y := alpha * A * x + beta * y for a symmetric or Hermitian band matrix.
+
+#include "blas/level2/band/beta.hpp"
+#include "blas/level2/band/rows.hpp"
+#include "blas/level2/symmetric_block.hpp"
+#include "kernel_api/level2_band.hpp"
+
+namespace qel {
+namespace {
+
+template <class T>
+constexpr SymmetricOrder one_column(Uplo uplo, bool adjacent) {
+  constexpr int width = Vec<T>::lanes;
+  constexpr bool single = std::same_as<Real<T>, float>;
+  SymmetricOrder order{.uplo = uplo, .columns = 1, .rows = single && Complex<T> ? "+a" : "+0"};
+  if (!Complex<T>)
+    order.sums = adjacent ? plan({2, width, 16, fused}, {1, width, width, fused})
+                          : plan({2, 1, 2, single ? separate : fused}, Rest::fused);
+  else if (adjacent)
+    order.sums = plan({1, width, 2 * width});
+  order.before = {uplo == Uplo::upper ? "" : "+D"};
+  order.after = {uplo == Uplo::upper ? "+DC" : "+C"};
+  order.alpha_leads_x = order.alpha_leads_sum = single;
+  return order;
+}
+
+// Columns j >= k of an upper band beside strided vectors.
+constexpr SymmetricOrder led_by_matrix(SymmetricOrder order) {
+  order.leads = matrix_leads;
+  return order;
+}
+
+// Adjacent real columns go in pairs. The element that links the two reaches both rows of y through
+// the sums, but only the first one where an upper band starts at row 0.
+template <class T>
+constexpr SymmetricOrder two_columns(Uplo uplo, bool at_row_0 = false) {
+  constexpr int width = Vec<T>::lanes;
+  SymmetricOrder order{
+      .uplo = uplo, .columns = 2, .sums = plan({1, width, width, fused}), .rows = "+01"};
+  order.seeds = {"1", at_row_0 ? "" : "0"};
+  if (uplo == Uplo::lower) order.before = {"+D", "+D"};
+  order.after = uplo == Uplo::lower ? Block{"+C", "+C"} : Block{"+DC", at_row_0 ? "+0DC" : "+DC"};
+  return order;
+}
+
+// Two such pairs between the edges of a wide band, so that y is read and written half as often.
+template <Uplo uplo, class T>
+void add_two_pairs(const BandTriangle<const T>& a, int64_t j, T alpha, const T* x, T* y,
+                   Prefetcher& prefetcher) {
+  constexpr bool upper = uplo == Uplo::upper;
+  Column<const T> column[4];  // without the rows of the pair itself
+  T t[4], sum[4];
+#pragma GCC unroll 4
+  for (int c = 0; c < 4; ++c) {
+    const int64_t pair = j + c / 2 * 2;
+    column[c].at = a.a + (j + c) * (a.ld - 1) + (upper ? a.k : 0);
+    column[c].begin = upper ? j + c - a.k : pair + 2;
+    column[c].end = upper ? pair : j + c + a.k + 1;
+    t[c] = x[j + c] * alpha;
+  }
+  prefetcher.fetch(&column[0].at[column[0].begin], &column[3].at[column[3].end]);
+#pragma GCC unroll 2
+  for (int c = 0; c < 4; c += 2) {
+    const auto &left = column[c], &right = column[c + 1];
+    const T link = upper ? right.at[j + c] : left.at[j + c + 1];
+    sum[c] = link * x[j + c + 1], sum[c + 1] = link * x[j + c];
+    if (upper)
+      sum[c] = fma(left.at[left.begin], x[left.begin], sum[c]);
+    else
+      sum[c + 1] = fma(right.at[left.end], x[left.end], sum[c + 1]);
+  }
+  const int64_t last = column[3].begin;
+  lane_sums<two_columns<T>(uplo).sums>(a.k - 1, sum, [&]<class V>(int64_t i, int c) {
+    return factors<vector_leads, false, V>(column[c].at, x, (c < 2 ? last - 2 : last) + i);
+  });
+  const auto close = [&] {
+#pragma GCC unroll 4
+    for (int c = 0; c < 4; ++c)
+      y[j + c] = fma(sum[c], alpha, fma(column[c].at[j + c], t[c], y[j + c]));
+  };
+  if (upper) close();
+  add_band_columns(column, t, y);
+  if (!upper) close();
+}
+
+// Columns j to end in such groups; returns the first one that is left.
+template <Uplo uplo, class T>
+[[gnu::noinline, gnu::flatten]] int64_t add_fours(const BandTriangle<const T>& a, int64_t j,
+                                                  int64_t end, T alpha, const T* x, T* y) {
+  if (!in_fours<T>(a.k + 1, a.ld)) return j;
+  Prefetcher prefetcher(a.n * a.ld * sizeof(T));
+  for (; end - j >= 4; j += 4) add_two_pairs<uplo>(a, j, alpha, x, y, prefetcher);
+  return j;
+}
+
+template <class T>
+void band_mv(const BandTriangle<const T>& a, T alpha, const T* x, int64_t incx, T beta, T* y,
+             int64_t incy) {
+  if (is_zero(alpha) && is_one(beta)) return;
+  const int64_t n = a.n, k = std::min(a.k, n);
+  with_vectors(n, x, incx, n, y, incy, [&](auto x, auto y) {
+    constexpr bool adjacent = std::is_pointer_v<decltype(y)>;
+    apply_band_beta(n, beta, y);
+    if (is_zero(alpha)) return;
+    int64_t j = 0;
+    const auto add = [&]<SymmetricOrder order>(int64_t end) {
+      for (; end - j >= order.columns; j += order.columns)
+        add_symmetric_block<order>(a, j, alpha, x, y);
+    };
+    if (a.uplo == Uplo::upper) {
+      constexpr SymmetricOrder one = one_column<T>(Uplo::upper, adjacent);
+      if constexpr (adjacent && !Complex<T>) {
+        add.template operator()<two_columns<T>(Uplo::upper, true)>(k);
+        add.template operator()<one>(k);
+        j = add_fours<Uplo::upper>(a, j, n, alpha, x, y);
+        if (k > 0) add.template operator()<two_columns<T>(Uplo::upper)>(n);
+      }
+      if constexpr (!adjacent && std::same_as<T, ComplexFloat>) {
+        add.template operator()<one>(k);
+        add.template operator()<led_by_matrix(one)>(n);
+      }
+      add.template operator()<one>(n);
+    } else {
+      if constexpr (adjacent && !Complex<T>) {
+        j = add_fours<Uplo::lower>(a, j, n - k, alpha, x, y);
+        if (k > 0) add.template operator()<two_columns<T>(Uplo::lower)>(n - k);
+      }
+      add.template operator()<one_column<T>(Uplo::lower, adjacent)>(n);
+    }
+  });
+}
+
+}  // namespace
+}  // namespace qel
+
+#define BAND_MV(name, T)                                                                           \
+  QEL_EXPORT void qel_blas_avx2_##name(const char* uplo, const int64_t* n, const int64_t* k,       \
+                                       const T* alpha, const T* a, const int64_t* lda, const T* x, \
+                                       const int64_t* incx, const T* beta, T* y,                   \
+                                       const int64_t* incy) {                                      \
+    using namespace qel;                                                                           \
+    if (*n > 0)                                                                                    \
+      band_mv(BandTriangle<const T>{a, *n, *k, *lda, decode_uplo(*uplo)}, *alpha, x, *incx, *beta, \
+              y, *incy);                                                                           \
+  }
+BAND_MV(ssbmv, float)
+BAND_MV(dsbmv, double)
+BAND_MV(chbmv, ComplexFloat)
+BAND_MV(zhbmv, ComplexDouble)

@@ -1,0 +1,233 @@
+// x := op(A) * x and the solution of op(A) * x = b for a triangular band matrix, in place. The
+// columns go in an order in which no element is overwritten before its last use.
+
+#include "base/divided.hpp"
+#include "blas/level1/axpy.hpp"
+#include "blas/level1/dot.hpp"
+#include "blas/level2/band/rows.hpp"
+#include "blas/level2/column_sums.hpp"
+#include "kernel_api/level2_band.hpp"
+
+namespace qel {
+namespace {
+
+template <class T, class X>
+struct BandTriangular {
+  BandTriangle<const T> a;
+  bool unit;
+  X x;
+  static constexpr bool adjacent = std::is_pointer_v<X>;
+  const bool upper = a.uplo == Uplo::upper;
+  const int64_t n = a.n, k = std::min(a.k, n);
+
+  // Column j without its diagonal.
+  Column<const T> beside(int64_t j) const {
+    const auto [at, begin, end] = a(j);
+    return upper ? Column<const T>{at, begin, j} : Column<const T>{at, j + 1, end};
+  }
+  T diagonal(int64_t j) const { return a(j).at[j]; }
+
+  // body(j, step) for all columns. Where short columns follow each other towards lower addresses,
+  // the processor fetches ahead only once it sees the lines touched in that order.
+  template <class Body>
+  void sweep(bool ascending, const Body& body) const {
+    constexpr int64_t ahead = 4096, line = 64;
+    const int64_t bytes = (k + 1) * sizeof(T);
+    for (int64_t step = 0; step < n; ++step) {
+      const int64_t j = ascending ? step : n - 1 - step;
+      if (!ascending && bytes <= ahead)
+        for (int64_t i = bytes; (i -= line) > -line;)
+          __builtin_prefetch(reinterpret_cast<const char*>(a.a + j * a.ld) - ahead + i);
+      body(j, step);
+    }
+  }
+
+  void add_column(int64_t j, T t) const {
+    const auto [at, begin, end] = beside(j);
+    in_fixed_rows(x, begin, end, [&]<class V>(int64_t i) {
+      store(&x[i], chained(rows<V>(x, i), splat<V>(t), load<V>(at + i)));
+    });
+  }
+
+  // ---- without transposition ----
+
+  T scale(int64_t j) const {
+    const T old = x[j];
+    if (!unit) x[j] = mul(old, diagonal(j));
+    return old;
+  }
+  [[gnu::flatten]] void multiply() const {
+    // Adjacent real columns of a lower band that no edge cuts go in pairs, the left one first: the
+    // right one waits for it.
+    const int64_t paired = !upper && adjacent && !Complex<T> ? n - k : 0;
+    T waiting{};
+    sweep(upper, [&](int64_t j, int64_t step) {
+      const T t = scale(j);
+      const bool left = j < paired && (step - k) % 2, right = j < paired && !left && j > 0;
+      if (!right) add_column(j, t);
+      if (left) add_column(j + 1, waiting);
+      waiting = t;
+    });
+  }
+  void solve_column(int64_t j) const {
+    if (!unit) x[j] = divided(x[j], diagonal(j));
+    add_column(j, -x[j]);
+  }
+  [[gnu::flatten]] void solve() const {
+    // Wide columns that follow each other towards lower addresses arrive sooner one by one.
+    if constexpr (adjacent && !Complex<T>)
+      if (k >= 8 && a.ld < 2 * (k + 1) && (k <= 24 || !upper))
+        return upper ? solve_fours<-1>() : solve_fours<1>();
+    sweep(!upper, [&](int64_t j, int64_t) { solve_column(j); });
+  }
+  // Four unknowns at a time, whose columns then go to the other rows together: each by itself would
+  // wait for the one before.
+  template <int step>
+  [[gnu::noinline, gnu::flatten]] void solve_fours() const {
+    Prefetcher prefetcher(n * a.ld * sizeof(T));
+    int64_t done = 0;
+    for (; n - done >= 4; done += 4) {
+      const int64_t j = step > 0 ? done : n - 1 - done;
+      Column<const T> column[4];
+      T t[4];
+#pragma GCC unroll 4
+      for (int c = 0; c < 4; ++c) {
+        T& own = x[j + c * step];
+        column[c] = beside(j + c * step);
+        if (!unit) own /= column[c].at[j + c * step];
+        t[c] = -own;
+#pragma GCC unroll 4
+        for (int next = c + 1; next < 4; ++next) {
+          const int64_t i = j + next * step;
+          x[i] = fma(t[c], column[c].at[i], x[i]);
+        }
+        (step > 0 ? column[c].begin : column[c].end) = step > 0 ? j + 4 : j - 3;
+      }
+      if (step > 0) prefetcher.fetch(&column[0].at[j], &column[3].at[column[3].end]);
+      add_band_columns(column, t, x);
+    }
+    for (; done < n; ++done) solve_column(step > 0 ? done : n - 1 - done);
+  }
+
+  // ---- transposed, real ----
+
+  // start plus, or minus, the products of rows begin to end, walking up or down.
+  template <SumPlan order, bool minus = false>
+  T sum(T start, const T* at, int64_t begin, int64_t end) const {
+    return sum<order, minus>(start, at + begin, from(x, begin), end - begin);
+  }
+  template <SumPlan order, bool minus = false>
+  T sum_down(T start, const T* at, int64_t begin, int64_t end) const {
+    return sum<order, minus>(start, back_from(at, end - 1), back_from(x, end - 1), end - begin);
+  }
+  template <SumPlan order, bool minus, class A, class B>
+  static T sum(T start, A a, B x, int64_t count) {
+    return lane_sum<order>(count, start, [=]<class V>(int64_t i) {
+      const V element = rows<V>(a, i);
+      return Factors<V>{minus ? -element : element, rows<V>(x, i)};
+    });
+  }
+
+  [[gnu::flatten]] void multiply_transposed() const {
+    constexpr int width = Vec<T>::lanes;
+    constexpr SumPlan first = plan({2, width, 16, fused}, {1, width, width, fused}),
+                      second =
+                          plan({1, width, 16, (1u << 8 / width) - 1}, {1, width, width, fused});
+    using Sums = ColumnSums<T>;
+    const int64_t paired = (n - k) / 2 * 2;
+    sweep(!upper, [&](int64_t j, int64_t step) {
+      const auto [at, begin, end] = beside(j);
+      const T start = unit ? x[j] : x[j] * at[j];
+      if constexpr (adjacent)
+        x[j] = step >= paired ? sum<Sums::alone>(start, at, begin, end)
+               : step % 2     ? sum<second>(start, at, begin, end)
+                              : sum<first>(start, at, begin, end);
+      else
+        x[j] = upper ? sum_down<Sums::strided_down>(start, at, begin, end)
+                     : sum<Sums::strided>(start, at, begin, end);
+    });
+  }
+
+  // The columns of a pair share all rows but one each: the first one's is the farthest from the
+  // diagonal, the second one's is the first one's result.
+  T paired_value(int64_t j, bool second) const {
+    using Sums = ColumnSums<T>;
+    const auto [at, begin, end] = beside(j);
+    const int64_t single = upper == second ? end - 1 : begin;
+    const auto with_single = [&, at = at](T s) { return fma(-at[single], x[single], s); };
+    const int64_t from = begin + (upper != second), to = from + k - 1;
+    if (second) return with_single(sum<Sums::second, true>(x[j], at, from, to));
+    if (upper) return with_single(sum<Sums::first, true>(x[j], at, from, to));
+    return sum<Sums::first, true>(with_single(x[j]), at, from, to);
+  }
+
+  [[gnu::flatten]] void solve_transposed() const {
+    using Sums = ColumnSums<T>;
+    const int64_t paired_end = k > 0 ? k + (n - k) / 2 * 2 : 0;
+    sweep(upper, [&](int64_t j, int64_t step) {
+      const auto [at, begin, end] = beside(j);
+      T s;
+      if constexpr (adjacent)
+        s = step >= k && step < paired_end ? paired_value(j, (step - k) % 2)
+                                           : sum<Sums::alone, true>(x[j], at, begin, end);
+      else
+        s = upper ? sum<Sums::strided, true>(x[j], at, begin, end)
+                  : sum_down<Sums::strided_down, true>(x[j], at, begin, end);
+      x[j] = unit ? s : s / at[j];
+    });
+  }
+
+  // ---- transposed, complex ----
+
+  T dot_of(int64_t j, bool conjugated) const {
+    const auto [at, begin, end] = beside(j);
+    int64_t inc = 1, lowest = begin;
+    if constexpr (!adjacent) inc = x.inc, lowest = inc < 0 ? end - 1 : begin;
+    return (conjugated ? dotc<T> : dot<T>)(end - begin, at + begin, 1, &x[lowest], inc);
+  }
+  [[gnu::flatten]] void multiply_transposed(bool conjugated) const {
+    sweep(!upper, [&](int64_t j, int64_t) {
+      const T old = x[j], own = unit         ? old
+                                : conjugated ? mul(conj(diagonal(j)), old)
+                                             : mul(old, diagonal(j));
+      x[j] = own + dot_of(j, conjugated);
+    });
+  }
+  [[gnu::flatten]] void solve_transposed(bool conjugated) const {
+    sweep(upper, [&](int64_t j, int64_t) {
+      const T s = x[j] - dot_of(j, conjugated);
+      x[j] = unit ? s : divided(s, conjugated ? conj(diagonal(j)) : diagonal(j));
+    });
+  }
+};
+
+template <bool solves, class T>
+void apply_band(Op op, const BandTriangle<const T>& a, Diag diag, T* x, int64_t incx) {
+  with_vector(a.n, x, incx, [&](auto x) {
+    const BandTriangular<T, decltype(x)> band{a, diag == Diag::unit, x};
+    if (op == Op::none) {
+      solves ? band.solve() : band.multiply();
+    } else if constexpr (Complex<T>) {
+      const bool conjugated = op != Op::transpose;
+      solves ? band.solve_transposed(conjugated) : band.multiply_transposed(conjugated);
+    } else {
+      solves ? band.solve_transposed() : band.multiply_transposed();
+    }
+  });
+}
+
+}  // namespace
+}  // namespace qel
+
+#define BAND_TRIANGLE(name, T, solves)                                                        \
+  QEL_EXPORT void qel_blas_avx2_##name(const char* uplo, const char* trans, const char* diag, \
+                                       const int64_t* n, const int64_t* k, const T* a,        \
+                                       const int64_t* lda, T* x, const int64_t* incx) {       \
+    using namespace qel;                                                                      \
+    if (*n > 0)                                                                               \
+      apply_band<solves>(decode_op(*trans, Op::conjugate_transpose),                          \
+                         BandTriangle<const T>{a, *n, *k, *lda, decode_uplo(*uplo)},          \
+                         decode_diag(*diag), x, *incx);                                       \
+  }
+#define BAND_TRIANGLES(p, T) BAND_TRIANGLE(p##tbmv, T, false) BAND_TRIANGLE(p##tbsv, T, true)
+QEL_FOR_SDCZ(BAND_TRIANGLES)

@@ -1,0 +1,136 @@
+#include "blas/level3/blocked/one_block.hpp"
+
+#include "base/export.hpp"
+#include "blas/level3/blocked/call.hpp"
+#include "blas/level3/blocked/multiply_into_triangle.hpp"
+#include "blas/level3/blocked/symmetric_pack.hpp"
+#include "blas/level3/triangles/reciprocal.hpp"
+#include "blas/level3/triangles/triangular.hpp"
+#include "blas/scale.hpp"
+#include "core_api/mode.hpp"
+
+namespace qel {
+namespace {
+
+template <class T>
+struct PackedFactors {
+  static constexpr int64_t most = 8192 / sizeof(T);
+  static bool hold(int64_t m, int64_t n, int64_t k) {
+    return k > 0 && std::max({m, n, k}) <= least_depth && std::max(m, n) * k <= most;
+  }
+  alignas(64) T a[most], b[most];
+
+  void pack_a(Op op, int64_t m, int64_t k, T alpha, const T* x, int64_t ld) {
+    pack<T, tile_rows<T>>(k, m, x, ld, alpha, a, is_transposed(op), is_conjugated(op));
+  }
+  void pack_b(Op op, int64_t k, int64_t n, T alpha, const T* x, int64_t ld) {
+    pack<T, tile_columns<T>>(k, n, x, ld, alpha, b, !is_transposed(op), is_conjugated(op));
+  }
+
+  // C := A * B + beta * C
+  void multiply_into(int64_t m, int64_t n, int64_t k, T beta, T* c, int64_t ldc) const {
+    if (!is_zero(beta) && !is_one(beta)) scale(m, n, beta, c, ldc);
+    multiply<T>(m, n, k, a, b, !is_zero(beta), core::is_strict(), c, ldc);
+  }
+};
+
+template <class T, bool solve, Side side>
+void apply_triangle(const GemmMatDesc& a, int64_t m, int64_t n, T* b, int64_t ldb) {
+  const int64_t k = a.rows, d = 0;
+  const T one{1}, factor = solve ? -one : one;
+  PackedFactors<T> packed;
+  GemmMatDesc panel{.base = side == Side::left ? packed.a : packed.b};
+  pack_triangle<T, side>(&a, &panel, &factor, &d);
+  if (const auto fix = diagonal_fix<T, side, solve>(a)) fix(&panel, d);
+  if (!solve)
+    side == Side::left ? packed.pack_b(Op::none, k, n, one, b, ldb)
+                       : packed.pack_a(Op::none, m, k, one, b, ldb);
+  constexpr auto run = solve ? solve_triangular<T, side> : multiply_triangular<T, side>;
+  run(is_forward(side, is_lower(a)), m, n, k, packed.a, packed.b, core::is_strict(), b, ldb, d);
+}
+
+}  // namespace
+
+template <class T>
+bool gemm_in_one_block(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a,
+                       int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  if (!PackedFactors<T>::hold(m, n, k) || is_zero(alpha)) return false;
+  PackedFactors<T> packed;
+  packed.pack_a(opa, m, k, alpha, a, lda);
+  packed.pack_b(opb, k, n, T{1}, b, ldb);
+  packed.multiply_into(m, n, k, beta, c, ldc);
+  return true;
+}
+
+template <class T>
+bool gemmt_in_one_block(Uplo uplo, bool hermitian, Op opa, Op opb, int64_t n, int64_t k, T alpha,
+                        const T* a, int64_t lda, const T* b, int64_t ldb, T beta, T* c,
+                        int64_t ldc) {
+  if (!PackedFactors<T>::hold(n, n, k) || is_zero(alpha)) return false;
+  const bool upper = uplo == Uplo::upper;
+  PackedFactors<T> packed;
+  packed.pack_a(opa, n, k, alpha, a, lda);
+  packed.pack_b(opb, k, n, T{1}, b, ldb);
+  if (!is_zero(beta) && !is_one(beta)) scale_triangle(upper, hermitian, n, n, 0, beta, c, ldc);
+  multiply_into_triangle(upper, hermitian, n, n, k, packed.a, packed.b, !is_zero(beta),
+                         core::is_strict(), c, ldc, 0);
+  return true;
+}
+
+template <class T, bool hermitian>
+bool symm_in_one_block(Side side, Uplo uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t lda,
+                       const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  const int64_t k = side == Side::left ? m : n, d = 0;
+  if (!PackedFactors<T>::hold(m, n, k) || is_zero(alpha)) return false;
+  PackedFactors<T> packed;
+  const GemmMatDesc source = describe(a, k, k, lda, Op::none, triangle_flag(uplo));
+  const T one{1};
+  if (side == Side::left) {
+    GemmMatDesc panel{.base = packed.a};
+    pack_symmetric<T, Side::left, hermitian>(&source, &panel, &alpha, &d);
+    packed.pack_b(Op::none, k, n, one, b, ldb);
+  } else {
+    GemmMatDesc panel{.base = packed.b};
+    packed.pack_a(Op::none, m, k, alpha, b, ldb);
+    pack_symmetric<T, Side::right, hermitian>(&source, &panel, &one, &d);
+  }
+  packed.multiply_into(m, n, k, beta, c, ldc);
+  return true;
+}
+
+template <class T, bool solve>
+bool triangular_in_one_block(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha,
+                             const T* a, int64_t lda, T* b, int64_t ldb) {
+  const int64_t k = side == Side::left ? m : n;
+  const bool is_cut = !solve && k > diagonal_block<T>(side, n, least_depth);
+  if (is_cut || !PackedFactors<T>::hold(m, n, k) || is_zero(alpha)) return false;
+  if (solve && diag == Diag::non_unit)
+    for (int64_t i = 0; i < k; ++i)
+      if (has_poor_reciprocal(a[i * (lda + 1)])) return false;
+  if (!is_one(alpha)) scale(m, n, alpha, b, ldb);
+  const GemmMatDesc triangle =
+      describe(a, k, k, lda, op, triangle_flag(uplo) | diagonal_flag(diag));
+  side == Side::left ? apply_triangle<T, solve, Side::left>(triangle, m, n, b, ldb)
+                     : apply_triangle<T, solve, Side::right>(triangle, m, n, b, ldb);
+  return true;
+}
+
+#define TRIANGULAR(T, solve)                                                                 \
+  template bool triangular_in_one_block<T, solve>(Side, Uplo, Op, Diag, int64_t, int64_t, T, \
+                                                  const T*, int64_t, T*, int64_t);
+#define PRODUCTS(p, T)                                                                          \
+  TRIANGULAR(T, false)                                                                          \
+  TRIANGULAR(T, true)                                                                           \
+  template bool gemm_in_one_block(Op, Op, int64_t, int64_t, int64_t, T, const T*, int64_t,      \
+                                  const T*, int64_t, T, T*, int64_t);                           \
+  template bool gemmt_in_one_block(Uplo, bool, Op, Op, int64_t, int64_t, T, const T*, int64_t,  \
+                                   const T*, int64_t, T, T*, int64_t);                          \
+  template bool symm_in_one_block<T, false>(Side, Uplo, int64_t, int64_t, T, const T*, int64_t, \
+                                            const T*, int64_t, T, T*, int64_t);
+#define HERMITIAN(p, T)                                                                        \
+  template bool symm_in_one_block<T, true>(Side, Uplo, int64_t, int64_t, T, const T*, int64_t, \
+                                           const T*, int64_t, T, T*, int64_t);
+QEL_FOR_SDCZ(PRODUCTS)
+QEL_FOR_CZ(HERMITIAN)
+
+}  // namespace qel

@@ -1,0 +1,111 @@
+#include "blas/level3/blocked/panels.hpp"
+#include "simd/transpose.hpp"
+
+namespace qel {
+namespace {
+
+// What packing does to an element: flips the signs of parts, then multiplies if it must.
+template <class T>
+struct FlipSigns {
+  T signs;  // of a zero
+  template <class V>
+  V operator()(V x) const {
+    typedef std::conditional_t<sizeof(Real<T>) == 4, int32_t, int64_t> Bits
+        __attribute__((vector_size(sizeof(V))));
+    const V mask = splat<V>(signs);
+    const Bits flipped = std::bit_cast<Bits>(x) ^ std::bit_cast<Bits>(mask);
+    return std::bit_cast<V>(flipped);
+  }
+};
+
+// Products are rounded before they are added.
+template <class T>
+struct Multiply {
+  FlipSigns<T> flip;
+  T factor;
+  template <class V>
+  V operator()(V x) const {
+    if constexpr (!Complex<T>) {
+      return x * splat<V>(factor);
+    } else {
+      x = flip(x);
+      const V re = splat<V>(T{factor.re, factor.re}), im = splat<V>(T{-factor.im, factor.im});
+      const V nothing = splat<V>(T{-0.f, -0.f});  // +0 would change the sign of a zero product
+      return fma(x, re, nothing) + fma(swap_parts(x), im, nothing);
+    }
+  }
+};
+
+// `panels` neighbouring panels from the elements source[r * row + p * step], one of the two
+// distances being 1.
+template <int width, int panels, class T, class Change>
+void pack_along(int64_t k, const T* source, int64_t ld, T* panel, const Change& change) {
+  constexpr int lanes = std::min<int>(width, 32 / sizeof(T));
+  using V = Pack<T, lanes>;
+  const int64_t apart = width * k;
+  for (int64_t p = 0; p < k; ++p, source += ld, panel += width)
+#pragma GCC unroll 4
+    for (int x = 0; x < panels; ++x)
+#pragma GCC unroll 8
+      for (int r = 0; r < width; r += lanes)
+        store(panel + x * apart + r, change(load<V>(source + x * width + r)));
+}
+
+template <int width, class T, class Change>
+void pack_across(int64_t k, const T* source, int64_t ld, T* panel, const Change& change) {
+  constexpr int lanes = std::min<int>(width, 32 / sizeof(T));
+  int64_t p = 0;
+  if constexpr (lanes > 1 && lanes * sizeof(T) >= 16) {
+    using V = Vec<T, lanes>;
+    for (; p + lanes <= k; p += lanes)
+#pragma GCC unroll 8
+      for (int r = 0; r < width; r += lanes) {
+        V block[lanes];
+#pragma GCC unroll 8
+        for (int i = 0; i < lanes; ++i) block[i] = change(load<V>(source + (r + i) * ld + p));
+        transpose(block);
+#pragma GCC unroll 8
+        for (int i = 0; i < lanes; ++i) store(panel + (p + i) * width + r, block[i]);
+      }
+  }
+  for (; p < k; ++p)
+    for (int r = 0; r < width; ++r) panel[p * width + r] = change(source[r * ld + p]);
+}
+
+}  // namespace
+
+template <class T, int full>
+void pack(int64_t k, int64_t count, const T* source, int64_t ld, T factor, T* panel, bool across,
+          bool conjugate) {
+  const auto pack_all = [&](const auto& change) {
+    int64_t done = 0;
+    constexpr int panels = 64 / (full * sizeof(T));
+    if constexpr (panels > 1)
+      for (; !across && done + panels * full <= count; done += panels * full)
+        pack_along<full, panels>(k, source + done, ld, panel + done * k, change);
+    for_each_panel<full>(count - done, [&](auto width, int64_t x) {
+      x += done;
+      if (across)
+        pack_across<width>(k, source + x * ld, ld, panel + x * k, change);
+      else
+        pack_along<width, 1>(k, source + x, ld, panel + x * k, change);
+    });
+  };
+  const bool minus = factor == -T{1};
+  FlipSigns<T> flip;
+  if constexpr (Complex<T>)
+    flip.signs = {minus ? -0.f : 0.f, minus != conjugate ? -0.f : 0.f};
+  else
+    flip.signs = minus ? -0.f : 0.f;
+  if (minus || is_one(factor))
+    pack_all(flip);
+  else
+    pack_all(Multiply<T>{flip, factor});
+}
+
+#define PACK(p, T)                                                                             \
+  template void pack<T, tile_rows<T>>(int64_t, int64_t, const T*, int64_t, T, T*, bool, bool); \
+  template void pack<T, tile_columns<T>>(int64_t, int64_t, const T*, int64_t, T, T*, bool, bool);
+QEL_FOR_SDCZ(PACK)
+
+}  // namespace qel

@@ -1,0 +1,126 @@
+#pragma once
+
+#include "base/options.hpp"
+#include "blas/level3/in_place/unpacked_rows.hpp"
+
+namespace qel {
+
+// The orders of the sums over a transposed A. The rows of a column go in pairs from the first one
+// on; a last row without a partner is alone.
+struct RowSums {
+  SumPlan first, second, lone;
+};
+template <class T>
+constexpr RowSums row_sums(bool transposed_b) {
+  if constexpr (std::same_as<T, double>) {
+    return transposed_b ? RowSums{plan({2, 4, 16, fused}, {1, 4, 4, fused}),
+                                  plan({1, 4, 16, 1}, {1, 4, 4, fused}), plan({4, 2, 8, fused})}
+                        : RowSums{plan({2, 4, 16, fused}, {1, 4, 4, separate}),
+                                  plan({1, 4, 16, separate}, {1, 4, 4, separate}),
+                                  plan({4, 4, 16, fused}, {1, 4, 4, separate})};
+  } else if constexpr (std::same_as<T, float>) {
+    const SumPlan lone = plan({2, 8, 16, fused});
+    return transposed_b ? RowSums{lone, plan({1, 8, 16, fused}), lone}
+                        : RowSums{plan({2, 8, 16, fused}, {1, 8, 8, separate}),
+                                  plan({1, 8, 16, separate}, {1, 8, 8, separate}), lone};
+  } else {
+    const SumPlan paired = std::same_as<T, ComplexFloat> ? plan({1, 4, 8}) : plan({1, 2, 4});
+    return {paired, paired,
+            std::same_as<T, ComplexFloat> ? paired
+            : transposed_b                ? plan({1, 2, 8})
+                                          : plan({2, 2, 4})};
+  }
+}
+
+// Column j of op(B).
+template <class T>
+Line<T> column_of(Op op, const T* b, int64_t ldb, int64_t j) {
+  return is_transposed(op) ? Line<T>{b + j, ldb, is_conjugated(op)} : Line<T>{b + j * ldb};
+}
+
+// The product for the rows from begin to end of one column of C.
+template <class T>
+struct ProductColumn {
+  int64_t begin, end, k;
+  T alpha;
+  Op opa, opb;
+  const T* a;
+  int64_t lda;
+  Line<T> b;
+  T* c;
+
+  // C += op(A) * (alpha * b), one term after the other.
+  void add() const {
+    int64_t l = 0;
+    for (; l + 4 <= k; l += 4) add_terms<4>(l);
+    for (; l < k; ++l) add_terms<1>(l);
+  }
+
+  // C := alpha * (op(A) * b) + beta * C, each element from a finished sum.
+  void write_sums(T beta) const {
+    if (is_transposed(opb))
+      write_all<true>(beta);
+    else
+      write_all<false>(beta);
+  }
+
+ private:
+  template <int depth>
+  void add_terms(int64_t l) const {
+    const bool plain = !is_transposed(opa);
+    T factor[depth];
+#pragma GCC unroll 4
+    for (int t = 0; t < depth; ++t) factor[t] = scaled(b[l + t], alpha);
+    each_row<T>(begin, end, [&]<class V>(int64_t i) {
+      V sum = load<V>(c + i);
+#pragma GCC unroll 4
+      for (int t = 0; t < depth; ++t) {
+        const Line<T> x = plain ? Line<T>{a + (l + t) * lda} : Line<T>{a + l + t, lda};
+        const V element = x.template get<V>(i), by = splat<V>(factor[t]);
+        sum = led_rows<T>(1) ? add_product<true>(sum, by, element)
+                             : add_product<true>(sum, element, by);
+      }
+      store(c + i, sum);
+    });
+  }
+
+  template <bool transposed_b>
+  void write_all(T beta) const {
+    constexpr RowSums order = row_sums<T>(transposed_b);
+    const auto write = [&]<SumPlan order, int count>(int64_t first) {
+      write_rows<order, transposed_b, count>(first, beta);
+    };
+    int64_t i = begin;
+    if constexpr (Complex<T>) {
+      for (; i + 4 <= end; i += 4) write.template operator()<order.first, 4>(i);
+      for (; i + 2 <= end; i += 2) write.template operator()<order.first, 2>(i);
+    } else if (is_zero(beta)) {  // all rows alike
+      constexpr SumPlan alike = transposed_b ? SumPlan{{}, Rest::fused} : order.lone;
+      for (; i < end; ++i) write.template operator()<alike, 1>(i);
+    } else {
+      for (; i + 2 <= end; i += 2) {
+        write.template operator()<order.first, 1>(i);
+        write.template operator()<order.second, 1>(i + 1);
+      }
+    }
+    if (i < end) write.template operator()<order.lone, 1>(i);
+  }
+
+  // The element of b leads in complex products. With both operands transposed that of A does, but
+  // in the last single terms only in double precision with conjugation.
+  template <SumPlan order, bool transposed_b, int count>
+  void write_rows(int64_t i, T beta) const {
+    const bool a_leads = transposed_b && opa == Op::transpose,
+               a_leads_single = a_leads && is_conjugated(opb) && std::same_as<T, ComplexDouble>;
+    T sums[count] = {};
+    lane_sums<order>(k, sums, [&]<class V>(int64_t l, int s) {
+      const V x = load<V>(a + (i + s) * lda + l), of_a = is_conjugated(opa) ? conj(x) : x,
+              of_b = transposed_b ? b.template get<V>(l) : load<V>(b.at + l);
+      return (lanes<V> == 1 ? a_leads_single : a_leads) ? Factors<V>{of_a, of_b}
+                                                        : Factors<V>{of_b, of_a};
+    });
+    for (int s = 0; s < count; ++s) write_sum(sums[s], alpha, beta, c[i + s]);
+  }
+};
+
+}  // namespace qel

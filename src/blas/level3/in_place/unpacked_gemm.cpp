@@ -1,0 +1,319 @@
+#include "base/export.hpp"
+#include "blas/level3/columns.hpp"
+#include "blas/level3/in_place/product_column.hpp"
+#include "blas/level3/in_place/unpacked.hpp"
+#include "blas/scale.hpp"
+
+namespace qel {
+namespace {
+
+// ---- real products ----
+
+// start + a[first] * b[first] + ..., one fma after the other.
+template <int... terms, class V>
+inline V chain_on(V start, const V* a, const V* b) {
+  ((start = fma(a[terms], b[terms], start)), ...);
+  return start;
+}
+template <int first, int... terms, class V>
+inline V chain(const V* a, const V* b) {
+  return chain_on<terms...>(a[first] * b[first], a, b);
+}
+
+// How an element of C takes in several products at once. Rows beyond the last whole vector and the
+// last column of an odd number have forms of their own.
+constexpr auto take_eight = []<class V>(V c, const V* a, const V* b) {
+  return (chain_on<6, 4>(c, a, b) + chain<7, 5>(a, b)) + (chain<2, 0>(a, b) + chain<3, 1>(a, b));
+};
+constexpr auto take_four_and_four = []<class V>(V c, const V* a, const V* b) {
+  c = chain_on<2, 0>(c, a, b) + chain<3, 1>(a, b);
+  return chain_on<6, 4>(c, a, b) + chain<7, 5>(a, b);
+};
+constexpr auto take_eight_in_last_column = []<class V>(V c, const V* a, const V* b) {
+  return (chain_on<5, 7>(c, a, b) + chain<4, 6>(a, b)) + (chain<1, 3>(a, b) + chain<0, 2>(a, b));
+};
+constexpr auto take_four = []<class V>(V c, const V* a, const V* b) {
+  return chain_on<0, 1, 2, 3>(c, a, b);
+};
+constexpr auto take_four_in_halves = []<class V>(V c, const V* a, const V* b) {
+  return chain_on<2, 0>(c, a, b) + chain<3, 1>(a, b);
+};
+constexpr auto take_one = []<class V>(V c, const V* a, const V* b) { return chain_on<0>(c, a, b); };
+
+// Two columns of C, or the last one, gain A times the columns of B; inner steps of B lie `inner`
+// apart.
+template <int columns, class T>
+struct ColumnUpdate {
+  int64_t m;
+  T alpha;
+  const T* a;
+  int64_t lda;
+  const T* b;
+  int64_t inner, outer;
+  T* c;
+  int64_t ldc;
+
+  // `take` serves the rows before `split`, `take_rest` the others.
+  template <int depth, class Take, class TakeRest>
+  void add(int64_t l, int64_t split, Take take, TakeRest take_rest) const {
+    T factor[columns][depth];
+    for (int j = 0; j < columns; ++j)
+      for (int t = 0; t < depth; ++t) factor[j][t] = alpha * b[(l + t) * inner + j * outer];
+    const auto rows = [&](int64_t begin, int64_t end, auto form) {
+      each_row<T>(begin, end, [&]<class V>(int64_t i) {
+        V x[depth], y[depth];
+        for (int t = 0; t < depth; ++t) x[t] = load<V>(a + i + (l + t) * lda);
+#pragma GCC unroll 2
+        for (int j = 0; j < columns; ++j) {
+          for (int t = 0; t < depth; ++t) y[t] = splat<V>(factor[j][t]);
+          T* at = c + i + j * ldc;
+          store(at, form(load<V>(at), x, y));
+        }
+      });
+    };
+    rows(0, split, take);
+    rows(split, m, take_rest);
+  }
+
+  void add_all(int64_t k) const {
+    constexpr int width = Vec<T>::lanes;
+    const int64_t whole = m / width * width, whole_of_four = columns == 2 ? whole : m / 4 * 4;
+    int64_t l = 0;
+    for (; l + 8 <= k; l += 8)
+      if constexpr (columns == 2)
+        add<8>(l, whole, take_eight, take_four_and_four);
+      else
+        add<8>(l, whole, take_eight, take_eight_in_last_column);
+    if (l + 4 <= k) {
+      add<4>(l, whole_of_four, take_four, take_four_in_halves);
+      l += 4;
+    }
+    for (; l < k; ++l) add<1>(l, m, take_one, take_one);
+  }
+};
+
+// The rows of the last column of an odd number that make whole groups of four are summed so; all
+// other sums are those of product_column.hpp, where the columns of a pair stand for its rows.
+template <class T>
+inline constexpr SumPlan last_column_in_fours = std::same_as<T, float>
+                                                    ? plan({1, 8, 8, fused})
+                                                    : plan({1, 4, 4, fused}, Rest::fused);
+
+// Rows begin to end of one column of C: the columns of A times the column b.
+template <SumPlan order, class T>
+void write_dots(int64_t begin, int64_t end, int64_t k, T alpha, const T* a, int64_t lda, const T* b,
+                T beta, T* c) {
+  const auto write = [&]<int count>(int64_t i) {
+    T sums[count] = {};
+    lane_sums<order>(k, sums, [&]<class V>(int64_t l, int s) {
+      return Factors<V>{load<V>(a + (i + s) * lda + l), load<V>(b + l)};
+    });
+    for (int s = 0; s < count; ++s) write_sum(sums[s], alpha, beta, c[i + s]);
+  };
+  int64_t i = begin;
+  for (; i + 4 <= end; i += 4) write.template operator()<4>(i);
+  for (; i < end; ++i) write.template operator()<1>(i);
+}
+
+// The sums of A transposed times B transposed go in groups of four terms; V holds two columns of B
+// or the last one.
+template <class V, class T>
+struct GroupedSum {
+  const T *a, *b;
+  int64_t ldb;
+
+  template <int... order>
+  V group(int64_t l) const {
+    V x[4], y[4];
+    for (int t = 0; t < 4; ++t) x[t] = splat<V>(a[l + t]), y[t] = load<V>(b + (l + t) * ldb);
+    return chain<order...>(x, y);
+  }
+  V add_rest(V sum, int64_t l, int64_t k) const {
+    for (; l < k; ++l) sum = add_product<false>(sum, splat<V>(a[l]), load<V>(b + l * ldb));
+    return sum;
+  }
+
+  V of_pair(int64_t k) const {
+    V sum{};
+    int64_t l = 0;
+    for (; l + 4 <= k; l += 4) sum = group<2, 3, 1, 0>(l) + sum;
+    return add_rest(sum, l, k);
+  }
+  V of_last(int64_t k) const {
+    V sum{};
+    int64_t l = 0;
+    if constexpr (std::same_as<T, double>) {
+      if (k >= 32) {
+        V part[4] = {};
+        for (; l + 32 <= k; l += 32)
+          for (int g = 0; g < 8; ++g) part[g % 4] += group<1, 0, 2, 3>(l + 4 * g);
+        sum = (part[0] + part[2]) + (part[1] + part[3]);
+      }
+      if (l + 8 <= k) {
+        V odd{};
+        for (; l + 8 <= k; l += 8) {
+          sum += group<3, 2, 1, 0>(l);
+          odd += group<3, 2, 1, 0>(l + 4);
+        }
+        sum += odd;
+      }
+    }
+    for (; l + 4 <= k; l += 4) sum = group<1, 0, 2, 3>(l) + sum;
+    return add_rest(sum, l, k);
+  }
+};
+
+template <std::floating_point T>
+void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
+              const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  const bool plain_b = !is_transposed(opb);
+  const int64_t paired = n / 2 * 2, inner = plain_b ? 1 : ldb, outer = plain_b ? ldb : 1;
+  const T* const last_b = b + paired * outer;
+  T* const last_c = c + paired * ldc;
+  if (!is_transposed(opa)) {
+    if (!is_one(beta)) scale(m, n, beta, c, ldc);
+    for (int64_t j = 0; j < paired; j += 2)
+      ColumnUpdate<2, T>{m, alpha, a, lda, b + j * outer, inner, outer, c + j * ldc, ldc}.add_all(
+          k);
+    if (paired < n)
+      ColumnUpdate<1, T>{m, alpha, a, lda, last_b, inner, outer, last_c, ldc}.add_all(k);
+  } else if (plain_b) {
+    constexpr RowSums order = row_sums<T>(false);
+    for (int64_t j = 0; j < paired; j += 2) {
+      write_dots<order.first>(0, m, k, alpha, a, lda, b + j * ldb, beta, c + j * ldc);
+      write_dots<order.second>(0, m, k, alpha, a, lda, b + (j + 1) * ldb, beta, c + (j + 1) * ldc);
+    }
+    if (paired < n) {
+      const int64_t in_fours = m / 4 * 4;
+      write_dots<last_column_in_fours<T>>(0, in_fours, k, alpha, a, lda, last_b, beta, last_c);
+      write_dots<order.lone>(in_fours, m, k, alpha, a, lda, last_b, beta, last_c);
+    }
+  } else {
+    for (int64_t i = 0; i < m; ++i) {
+      for (int64_t j = 0; j < paired; j += 2) {
+        const auto sums = GroupedSum<Vec<T, 2>, T>{a + i * lda, b + j, ldb}.of_pair(k);
+        write_sum(sums[0], alpha, beta, c[i + j * ldc]);
+        write_sum(sums[1], alpha, beta, c[i + (j + 1) * ldc]);
+      }
+      if (paired < n)
+        write_sum(GroupedSum<T, T>{a + i * lda, last_b, ldb}.of_last(k), alpha, beta, last_c[i]);
+    }
+  }
+}
+
+// ---- complex products ----
+
+// Fewer rows than lanes: neighbouring columns of B and C take their place, and an element takes the
+// same steps as alone.
+constexpr int64_t most_in_lanes = 256;
+template <Complex T>
+[[gnu::flatten]] void multiply_few_rows(Op opa, int m, int64_t n, int64_t k, T alpha, const T* a,
+                                        int64_t lda, const T* b, int64_t ldb, T beta, T* c,
+                                        int64_t ldc) {
+  using V = Vec<T>;
+  const bool plain = !is_transposed(opa);
+  V x[most_in_lanes], rows[V::lanes];
+  for (int64_t j = 0; j < n; j += V::lanes) {
+    const int columns = std::min<int64_t>(V::lanes, n - j);
+    load_columns(int(k), b + j * ldb, ldb, columns, x);
+    if (plain)
+      for (int64_t l = 0; l < k; ++l) x[l] = scaled(x[l], splat<V>(alpha));
+    if (plain || !is_zero(beta)) load_columns(m, c + j * ldc, ldc, columns, rows);
+    for (int i = 0; i < m; ++i) {
+      const Line<T> row = plain ? Line<T>{a + i, lda} : Line<T>{a + i * lda, 1, is_conjugated(opa)};
+      const auto term = [&](int64_t l) { return Factors<V>{x[l], splat<V>(row[l])}; };
+      if (plain) {
+        for (int64_t l = 0; l < k; ++l) {
+          const auto [by, element] = term(l);
+          rows[i] = led_rows<T>(1) ? add_product<true>(rows[i], by, element)
+                                   : add_product<true>(rows[i], element, by);
+        }
+      } else {
+        constexpr int step = row_sums<T>(false).lone.stages[0].step;
+        const V sum = sum_across<4, V>(k / step * step, k, term);
+        const V product = scaled(sum, splat<V>(alpha));
+        rows[i] = is_zero(beta) ? product : scaled(rows[i], splat<V>(beta)) + product;
+      }
+    }
+    store_columns(m, c + j * ldc, ldc, columns, rows);
+  }
+}
+
+template <Complex T>
+void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
+              const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  const bool updates =
+      !is_transposed(opa) || (opa == Op::transpose && opb == Op::conjugate_transpose);
+  if (updates && !is_one(beta)) scale(m, n, beta, c, ldc);
+  if (m < Vec<T>::lanes && n > 1 && k <= most_in_lanes && !is_transposed(opb))
+    return multiply_few_rows(opa, int(m), n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  for (int64_t j = 0; j < n; ++j) {
+    const ProductColumn<T> column{
+        0, m, k, alpha, opa, opb, a, lda, column_of(opb, b, ldb, j), c + j * ldc};
+    if (updates)
+      column.add();
+    else
+      column.write_sums(beta);
+  }
+}
+
+}  // namespace
+
+template <class T>
+void gemm_unpacked(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a,
+                   int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  if (m > 0 && n > 0) multiply(opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+}
+
+template <class T>
+void gemm_six(int64_t n, T alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T beta, T* c,
+              int64_t ldc) {
+  const int64_t in_fours = n / 4 * 4;
+  const auto rows = [&]<class V>(int64_t i) {
+    V x[6];
+    for (int l = 0; l < 6; ++l) x[l] = load<V>(a + i + l * lda);
+    for (int64_t j = 0; j < n; ++j) {
+      V y[6];
+      for (int l = 0; l < 6; ++l) y[l] = splat<V>(b[l + j * ldb]);
+      const V sum = j < in_fours ? chain_on<0, 1, 2, 3, 4, 5>(V{}, x, y)
+                                 : chain_on<0, 2, 4>(V{}, x, y) + chain_on<1, 3, 5>(V{}, x, y);
+      T* at = c + i + j * ldc;
+      store(at, is_zero(beta) ? splat<V>(alpha) * sum
+                              : fma(splat<V>(alpha), sum, splat<V>(beta) * load<V>(at)));
+    }
+  };
+  rows.template operator()<Vec<T, 4>>(0);
+  rows.template operator()<Vec<T, 2>>(4);
+}
+
+template <class T>
+void gemmt_unpacked(Uplo uplo, Op opa, Op opb, int64_t n, int64_t k, T alpha, const T* a,
+                    int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  if (n < 1 || (is_one(beta) && (is_zero(alpha) || k == 0))) return;
+  const bool updates = is_zero(alpha) || !is_transposed(opa);
+  for (int64_t j = 0; j < n; ++j, c += ldc) {
+    const int64_t begin = uplo == Uplo::upper ? 0 : j, end = uplo == Uplo::upper ? j + 1 : n;
+    if (updates && !is_one(beta)) scale(end - begin, 1, beta, c + begin, ldc);
+    if (is_zero(alpha)) continue;
+    const ProductColumn<T> column{begin, end, k, alpha, opa, opb, a, lda, column_of(opb, b, ldb, j),
+                                  c};
+    if (updates)
+      column.add();
+    else
+      column.write_sums(beta);
+  }
+}
+
+#define INSTANTIATE(p, T)                                                                        \
+  template void gemm_unpacked(Op, Op, int64_t, int64_t, int64_t, T, const T*, int64_t, const T*, \
+                              int64_t, T, T*, int64_t);                                          \
+  template void gemmt_unpacked(Uplo, Op, Op, int64_t, int64_t, T, const T*, int64_t, const T*,   \
+                               int64_t, T, T*, int64_t);
+QEL_FOR_SDCZ(INSTANTIATE)
+#undef INSTANTIATE
+#define INSTANTIATE(p, T) \
+  template void gemm_six(int64_t, T, const T*, int64_t, const T*, int64_t, T, T*, int64_t);
+QEL_FOR_SD(INSTANTIATE)
+#undef INSTANTIATE
+
+}  // namespace qel

@@ -1,0 +1,288 @@
+#include <algorithm>
+
+#include "base/export.hpp"
+#include "blas/level3/columns.hpp"
+#include "blas/level3/in_place/unpacked.hpp"
+#include "blas/level3/in_place/unpacked_rows.hpp"
+#include "blas/scale.hpp"
+
+namespace qel {
+namespace {
+
+template <class T>
+inline constexpr int lanes_of = Vec<T>::lanes;
+
+// The sums of SYMM and HEMM, and the first ones of SYR2K and HER2K. The second ones differ for real
+// elements.
+template <class T>
+inline constexpr SumPlan sum_order = Complex<T> ? plan({1, lanes_of<T>, 2 * lanes_of<T>})
+                                                : plan({2, lanes_of<T>, 16, fused},
+                                                       {1, lanes_of<T>, lanes_of<T>, fused});
+template <class T>
+inline constexpr SumPlan second_sum_order = Complex<T> ? sum_order<T>
+                                                       : plan({1, lanes_of<T>, 16,
+                                                               (1u << 8 / lanes_of<T>)-1},
+                                                              {1, lanes_of<T>, lanes_of<T>, fused});
+
+// The sum of lead[i] * other[i].
+template <SumPlan order, class T>
+T dot(int64_t n, const T* lead, Line<T> other) {
+  return lane_sum<order>(n, T{}, [&]<class V>(int64_t i) {
+    return Factors<V>{load<V>(lead + i), other.template get<V>(i)};
+  });
+}
+
+template <class T>
+T real_multiple(Real<T> factor, T x) {
+  return {factor * x.re, factor * x.im};
+}
+
+// ---- SYMM and HEMM ----
+
+template <class T, bool hermitian>
+struct SymmetricProduct {
+  Uplo uplo;
+  int64_t m, n;
+  T alpha;
+  const T* a;
+  int64_t lda;
+  const T* b;
+  int64_t ldb;
+  T beta;
+  T* c;
+  int64_t ldc;
+
+  // Element (i, j) of A, of which one triangle is stored.
+  T element(int64_t i, int64_t j) const {
+    if ((i < j) == (uplo == Uplo::upper)) return a[i + j * lda];
+    return hermitian ? conj(a[j + i * lda]) : a[j + i * lda];
+  }
+
+  // beta * old + diagonal * x + rest; a zero beta takes nothing from the old element.
+  template <class V>
+  V finish(T diagonal, V x, V old, V rest) const {
+    const bool clear = is_zero(beta);
+    if constexpr (hermitian) {
+      const V factor = splat<V>(T{diagonal.re, diagonal.re});
+      return clear ? fma(factor, x, rest) : fma(factor, x, scaled(old, splat<V>(beta))) + rest;
+    } else {
+      const V product = mul(splat<V>(diagonal), x);
+      if (clear) return product + rest;
+      if constexpr (Complex<T>)
+        return (scaled(old, splat<V>(beta)) + product) + rest;
+      else
+        return fma(splat<V>(beta), old, product) + rest;
+    }
+  }
+
+  // A stored element serves its own row and, mirrored, the row that is finished with it. Small
+  // orders run on several columns at once; row i of B and C is x[i] and y[i].
+  static constexpr int small_order = 10;
+  [[gnu::flatten]] void left_small() const {
+    using V = Vec<T>;
+    constexpr int lanes = V::lanes, round = sum_order<T>.stages[Complex<T> ? 0 : 1].step;
+    // These orders add one term after the other, and nothing where there is no term.
+    const bool single = Complex<T> && m >= 3 && m <= 5;
+    V x[small_order], y[small_order];
+    for (int64_t j = 0; j < n; j += lanes) {
+      const int columns = std::min<int64_t>(lanes, n - j);
+      load_columns(m, b + j * ldb, ldb, columns, x);
+      if (is_zero(beta))
+        std::fill_n(y, m, V{});
+      else
+        load_columns(m, c + j * ldc, ldc, columns, y);
+      for (int done = 0; done < m; ++done) {
+        const int i = uplo == Uplo::upper ? done : m - 1 - done;
+        const Rows known = beside_diagonal(uplo, i, m);
+        const T* const stored = a + i * lda;
+        const V factor = scaled(x[i], splat<V>(alpha));
+        const auto term = [&](int64_t taken) {
+          const int64_t k = known.begin + taken;
+          const V element = splat<V>(stored[k]);
+          y[k] = add_product<true>(y[k], factor, element);
+          return Factors<V>{x[k], hermitian ? conj(element) : element};
+        };
+        const int64_t whole = single ? 0 : known.count() / round * round;
+        const V sum = sum_across<lanes, V>(whole, known.count(), term);
+        const bool alone = single && known.count() == 0;
+        y[i] = finish(stored[i], factor, y[i], alone ? V{} : scaled(sum, splat<V>(alpha)));
+      }
+      store_columns(m, c + j * ldc, ldc, columns, y);
+    }
+  }
+
+  // The same column by column, for any order.
+  void left() const {
+    for (int64_t j = 0; j < n; ++j) {
+      const T* const x = b + j * ldb;
+      T* const y = c + j * ldc;
+      for (int64_t done = 0; done < m; ++done) {
+        const int64_t i = uplo == Uplo::upper ? done : m - 1 - done;
+        const Rows known = beside_diagonal(uplo, i, m);
+        const T factor = scaled(x[i], alpha);
+        const Line<T> stored{a + known.begin + i * lda, 1, hermitian};
+        update(known.count(), factor, stored.at, y + known.begin, led_rows<T>(known.count()));
+        const T sum = dot<sum_order<T>>(known.count(), x + known.begin, stored);
+        const T old = is_zero(beta) ? T{} : y[i];
+        y[i] = finish(a[i + i * lda], factor, old, scaled(sum, alpha));
+      }
+    }
+  }
+
+  void right() const {
+    for (int64_t j = 0; j < n; ++j) {
+      const T diagonal = a[j + j * lda];
+      T own;
+      if constexpr (hermitian)
+        own = real_multiple(diagonal.re, alpha);
+      else
+        own = scaled(diagonal, alpha);
+      each_row<T>(0, m, [&]<class V>(int64_t i) {
+        T* const at = c + i + j * ldc;
+        const V product = scaled(load<V>(b + i + j * ldb), splat<V>(own));
+        V sum = is_zero(beta) ? product
+                : Complex<T>  ? scaled(load<V>(at), splat<V>(beta)) + product
+                              : add_product<true>(product, splat<V>(beta), load<V>(at));
+        for (int64_t k = 0; k < n; ++k)
+          if (k != j) {
+            const V factor = splat<V>(scaled(element(k, j), alpha)), x = load<V>(b + i + k * ldb);
+            sum = led_rows<T>(1) ? add_product<true>(sum, factor, x)
+                                 : add_product<true>(sum, x, factor);
+          }
+        store(at, sum);
+      });
+    }
+  }
+};
+
+// ---- HERK, SYR2K and HER2K ----
+
+// One column of a triangle of C: the rows beside the diagonal, and the diagonal.
+template <class T, bool hermitian>
+struct TriangleColumn {
+  using Scalar = std::conditional_t<hermitian, Real<T>, T>;
+  int64_t j;
+  Rows rows;
+  T* c;
+
+  TriangleColumn(Uplo uplo, int64_t n, int64_t j, T* c, int64_t ldc)
+      : j(j), rows(beside_diagonal(uplo, j, n)), c(c + j * ldc) {}
+
+  // beta = 1 only makes a Hermitian diagonal real.
+  void multiply(Scalar beta) const {
+    if constexpr (hermitian) {
+      if (!is_one(beta))
+        scale(2 * rows.count(), 1, beta, reinterpret_cast<Scalar*>(c + rows.begin), 0);
+      c[j] = {is_zero(beta) ? 0 : is_one(beta) ? c[j].re : beta * c[j].re, 0};
+    } else if (!is_one(beta)) {
+      scale(rows.count(), 1, beta, c + rows.begin, 0);
+      scale(1, 1, beta, c + j, 0);
+    }
+  }
+  // Gains factor * x.
+  void add(T factor, const T* x) const {
+    update(rows.count(), factor, x + rows.begin, c + rows.begin, led_rows<T>(rows.count()));
+    if constexpr (hermitian)
+      c[j] = {c[j].re + mul(factor, x[j]).re, 0};
+    else
+      update(1, factor, x + j, c + j, led_rows<T>(1));
+  }
+};
+
+}  // namespace
+
+template <class T, bool hermitian>
+void symm_unpacked(Side side, Uplo uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t lda,
+                   const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  if (m < 1 || n < 1 || (is_zero(alpha) && is_one(beta))) return;
+  if (is_zero(alpha)) return scale(m, n, beta, c, ldc);
+  const SymmetricProduct<T, hermitian> product{uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc};
+  if (side == Side::right)
+    product.right();
+  else
+    m <= product.small_order ? product.left_small() : product.left();
+}
+
+template <class T>
+void herk_unpacked(Uplo uplo, Op op, int64_t n, int64_t k, Real<T> alpha, const T* a, int64_t lda,
+                   Real<T> beta, T* c, int64_t ldc) {
+  constexpr SumPlan order = std::same_as<T, ComplexFloat> ? plan({1, 4, 8}) : plan({2, 2, 4});
+  if (n < 1 || (is_one(beta) && (is_zero(alpha) || k == 0))) return;
+  const auto write = [&](T& old, T sum) {
+    const T product = real_multiple(alpha, sum);
+    old = is_zero(beta) ? product : fma(T{beta, beta}, old, product);
+  };
+  for (int64_t j = 0; j < n; ++j) {
+    const TriangleColumn<T, true> column(uplo, n, j, c, ldc);
+    if (is_zero(alpha) || !is_transposed(op)) column.multiply(beta);
+    if (is_zero(alpha)) continue;
+    if (!is_transposed(op)) {
+      for (int64_t l = 0; l < k; ++l)
+        if (const T x = a[j + l * lda]; !is_zero(x))
+          column.add(conj(real_multiple(alpha, x)), a + l * lda);
+      continue;
+    }
+    const T* const x = a + j * lda;
+    for (int64_t i = column.rows.begin; i < column.rows.end; ++i)
+      write(column.c[i], dot<order>(k, x, {a + i * lda, 1, true}));
+    T squares{};
+    for (int64_t l = 0; l < k; ++l) squares.re += fma(x[l].re, x[l].re, x[l].im * x[l].im);
+    write(column.c[j], squares);
+    column.c[j].im = 0;
+  }
+}
+
+template <class T, bool hermitian>
+void rank2k_unpacked(Uplo uplo, Op op, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
+                     const T* b, int64_t ldb, std::conditional_t<hermitian, Real<T>, T> beta, T* c,
+                     int64_t ldc) {
+  if (n < 1 || (is_one(beta) && (is_zero(alpha) || k == 0))) return;
+  const auto conjugate = [](T x) { return hermitian ? conj(x) : x; };
+  const auto write = [&](T& old, T first, T second) {
+    if constexpr (hermitian) {
+      const T product = scaled(first, alpha), other = scaled(second, conj(alpha));
+      old = (is_zero(beta) ? product : fma(T{beta, beta}, old, product)) + other;
+    } else if (Complex<T> || uplo == Uplo::upper || is_zero(beta)) {
+      write_sum(first + second, alpha, beta, old);
+    } else if constexpr (!Complex<T>) {
+      old = fma(alpha, first + second, beta * old);
+    }
+  };
+  for (int64_t j = 0; j < n; ++j) {
+    const TriangleColumn<T, hermitian> column(uplo, n, j, c, ldc);
+    if (is_zero(alpha) || !is_transposed(op)) column.multiply(beta);
+    if (is_zero(alpha)) continue;
+    if (!is_transposed(op)) {
+      for (int64_t l = 0; l < k; ++l) {
+        const T of_a = a[j + l * lda], of_b = b[j + l * ldb];
+        if (is_zero(of_a) && is_zero(of_b)) continue;
+        column.add(scaled(conjugate(of_b), alpha), a + l * lda);
+        column.add(conjugate(scaled(of_a, alpha)), b + l * ldb);
+      }
+      continue;
+    }
+    for (int64_t i = std::min(j, column.rows.begin); i < std::max(j + 1, column.rows.end); ++i)
+      write(column.c[i], dot<sum_order<T>>(k, b + j * ldb, {a + i * lda, 1, hermitian}),
+            dot<second_sum_order<T>>(k, a + j * lda, {b + i * ldb, 1, hermitian}));
+    if constexpr (hermitian) column.c[j].im = 0;
+  }
+}
+
+#define SYMMETRIC(p, T, hermitian)                                                              \
+  template void symm_unpacked<T, hermitian>(Side, Uplo, int64_t, int64_t, T, const T*, int64_t, \
+                                            const T*, int64_t, T, T*, int64_t);                 \
+  template void rank2k_unpacked<T, hermitian>(                                                  \
+      Uplo, Op, int64_t, int64_t, T, const T*, int64_t, const T*, int64_t,                      \
+      std::conditional_t<hermitian, Real<T>, T>, T*, int64_t);
+#define INSTANTIATE(p, T) SYMMETRIC(p, T, false)
+QEL_FOR_SDCZ(INSTANTIATE)
+#undef INSTANTIATE
+#define INSTANTIATE(p, T)                                                                          \
+  SYMMETRIC(p, T, true)                                                                            \
+  template void herk_unpacked(Uplo, Op, int64_t, int64_t, Real<T>, const T*, int64_t, Real<T>, T*, \
+                              int64_t);
+QEL_FOR_CZ(INSTANTIATE)
+#undef INSTANTIATE
+#undef SYMMETRIC
+
+}  // namespace qel

@@ -1,0 +1,317 @@
+#include "base/divided.hpp"
+#include "base/export.hpp"
+#include "blas/level3/columns.hpp"
+#include "blas/level3/in_place/unpacked.hpp"
+#include "blas/level3/in_place/unpacked_rows.hpp"
+#include "blas/scale.hpp"
+
+namespace qel {
+namespace {
+
+// step(i) for 0 to n - 1 in either direction.
+template <class Step>
+void each_index(int64_t n, bool ascending, const Step& step) {
+  for (int64_t i = 0; i < n; ++i) step(ascending ? i : n - 1 - i);
+}
+
+// start plus or minus the products b[i] * a[i].
+template <bool subtract, class T>
+T add_dot(int64_t n, T start, const T* b, Line<T> a) {
+  constexpr SumPlan order = std::same_as<T, float>    ? plan({2, 8, 16, fused})
+                            : std::same_as<T, double> ? plan({4, 4, 16, fused}, {1, 4, 4, separate})
+                            : std::same_as<T, ComplexFloat> ? plan({1, 4, 8})
+                                                            : plan({2, 2, 4});
+  return lane_sum<order>(n, start, [&]<class V>(int64_t i) {
+    const V lead = load<V>(b + i);
+    return Factors<V>{subtract ? -lead : lead, a.template get<V>(i)};
+  });
+}
+
+template <class T>
+void divide(int64_t rows, T* x, T by) {
+  if constexpr (Complex<T>)
+    for (int64_t i = 0; i < rows; ++i) x[i] = divided(x[i], by);
+  else
+    each_row<T>(0, rows, [&]<class V>(int64_t i) { store(x + i, load<V>(x + i) / splat<V>(by)); });
+}
+
+template <class T, class Storage>
+struct Triangular {
+  Op op;
+  Diag diag;
+  int64_t m, n;
+  T alpha;
+  Storage a;
+  T* b;
+  int64_t ldb;
+
+  bool upper() const { return a.uplo == Uplo::upper; }
+  bool unit() const { return diag == Diag::unit; }
+  Rows beside(int64_t j) const { return beside_diagonal(a.uplo, j, a.n); }
+  T element(int64_t i, int64_t j) const {
+    const T x = a(j).at[i];
+    return is_conjugated(op) ? conj(x) : x;
+  }
+  bool op_upper() const { return upper() != is_transposed(op); }
+  T op_element(int64_t i, int64_t j) const {
+    return is_transposed(op) ? element(j, i) : element(i, j);
+  }
+  // Rows of column j of A as they enter a sum.
+  Line<T> column(int64_t j, int64_t from) const { return {a(j).at + from, 1, is_conjugated(op)}; }
+
+  void solve_left() const {
+    for (int64_t j = 0; j < n; ++j) {
+      T* const x = b + j * ldb;
+      if (!is_one(alpha)) scale(m, 1, alpha, x, ldb);
+      each_index(m, !upper(), [&](int64_t k) {
+        if (!unit()) x[k] = divided(x[k], element(k, k));
+        const Rows rest = beside(k);
+        update(rest.count(), -x[k], a(k).at + rest.begin, x + rest.begin,
+               led_rows<T>(rest.count(), 8));
+      });
+    }
+  }
+  void solve_left_transposed() const {
+    for (int64_t j = 0; j < n; ++j) {
+      T* const x = b + j * ldb;
+      each_index(m, upper(), [&](int64_t i) {
+        const Rows known = beside(i);
+        const T rest = add_dot<true>(known.count(), scaled(x[i], alpha), x + known.begin,
+                                     column(i, known.begin));
+        x[i] = unit() ? rest : divided(rest, element(i, i));
+      });
+    }
+  }
+  // Both for few rows, with the columns of B in lanes: an element takes the same steps as alone.
+  // Each row waits for the one before, so two registers of columns go side by side.
+  static constexpr int64_t few_rows = 128;
+  void solve_few_rows() const {
+    constexpr int lanes = Vec<T>::lanes;
+    int64_t j = 0;
+    for (; n - j > lanes; j += 2 * lanes) solve_lanes<2>(j);
+    if (j < n) solve_lanes<1>(j);
+  }
+  template <int vectors>
+  [[gnu::flatten]] void solve_lanes(int64_t j) const {
+    using V = Vec<T>;
+    const bool transposed = is_transposed(op);
+    V x[vectors][few_rows];
+    const auto each_vector = [&](const auto& step) {
+#pragma GCC unroll 2
+      for (int v = 0; v < vectors; ++v) {
+        const int64_t first = j + v * V::lanes;
+        step(x[v], b + first * ldb, int(std::min<int64_t>(V::lanes, n - first)));
+      }
+    };
+    each_vector([&](V* x, const T* from, int columns) {
+      load_columns(int(m), from, ldb, columns, x);
+      if (!is_one(alpha) || (Complex<T> && transposed))
+        for (int64_t i = 0; i < m; ++i) x[i] = scaled(x[i], splat<V>(alpha));
+    });
+    each_index(m, upper() == transposed, [&](int64_t i) {
+      const Rows known = beside(i);
+      const Line<T> factors = column(i, known.begin);
+      V solved[vectors];
+#pragma GCC unroll 2
+      for (int v = 0; v < vectors; ++v) {
+        V sum = x[v][i];
+        if (transposed) sum = less_dot(known.count(), sum, x[v] + known.begin, factors);
+        if (!unit()) sum = divided_lanes(sum, element(i, i));
+        x[v][i] = solved[v] = sum;
+      }
+      if (transposed) return;
+#pragma GCC unroll 2
+      for (int v = 0; v < vectors; ++v) {
+        V* const others = x[v] + known.begin;
+        const V taken = -solved[v];
+        const int64_t led = led_rows<T>(known.count(), 8);
+        for (int64_t r = 0; r < led; ++r)
+          others[r] = add_product<true>(others[r], taken, splat<V>(factors.at[r]));
+        for (int64_t r = led; r < known.count(); ++r)
+          others[r] = add_product<true>(others[r], splat<V>(factors.at[r]), taken);
+      }
+    });
+    each_vector(
+        [&](const V* x, T* to, int columns) { store_columns(int(m), to, ldb, columns, x); });
+  }
+  static Vec<T> divided_lanes(Vec<T> x, T by) {
+    if constexpr (std::same_as<T, ComplexFloat>) {  // as divided() does it, in double precision
+      using Wide = Vec<ComplexDouble>;
+      const double re = by.re, im = by.im;
+      const auto square = splat<Vec<double>>(rounded(re * re) + rounded(im * im));
+      const auto half = [&](Vec<T, 2> h) {
+        const Wide wide{widened(Vec<float, 4>{h.v}).v};
+        const Wide sum = multiply_parts(wide, splat<Wide>(ComplexDouble{re, re})) +
+                         multiply_parts(swap_parts(wide), splat<Wide>(ComplexDouble{im, -im}));
+        return narrowed(Vec<double>{sum.v} / square);
+      };
+      const auto low = half(half_of<0>(x)), high = half(half_of<1>(x));
+      return {(typename Vec<T>::Native)_mm256_set_m128((__m128)high.v, (__m128)low.v)};
+    } else if constexpr (Complex<T>) {
+      T each[Vec<T>::lanes];
+#pragma GCC unroll 4
+      for (int i = 0; i < Vec<T>::lanes; ++i) each[i] = divided(x[i], by);
+      return load<Vec<T>>(each);
+    } else {
+      return x / splat<Vec<T>>(by);
+    }
+  }
+  // add_dot<true> for all lanes.
+  static Vec<T> less_dot(int64_t n, Vec<T> sum, const Vec<T>* b, Line<T> a) {
+    using V = Vec<T>;
+    const auto term = [&](int64_t l) { return Factors<V>{-b[l], splat<V>(a[l])}; };
+    if constexpr (Complex<T>) {
+      constexpr int step = std::same_as<T, ComplexFloat> ? 8 : 4;
+      return sum_across<4, V>(n / step * step, n, term, sum);
+    } else {
+      constexpr bool wide = std::same_as<T, double>;
+      int64_t l = 0;
+      if (n >= 16) {
+        V part[16] = {sum};
+        for (; n - l >= 16; l += 16)
+#pragma GCC unroll 16
+          for (int p = 0; p < 16; ++p) part[p] = fnma(b[l + p], splat<V>(a[l + p]), part[p]);
+        // Accumulators first, then their lanes.
+        constexpr int lanes = V::lanes;
+#pragma GCC unroll 8
+        for (int p = 0; p < lanes; ++p) {
+          part[p] = part[p] + part[p + lanes];
+          if constexpr (wide) part[p] = part[p] + (part[p + 2 * lanes] + part[p + 3 * lanes]);
+        }
+#pragma GCC unroll 3
+        for (int half = lanes / 2; half > 0; half /= 2)
+#pragma GCC unroll 4
+          for (int p = 0; p < half; ++p) part[p] = part[p] + part[p + half];
+        sum = part[0];
+      }
+      if (wide && n - l >= 4) {
+        V part[4] = {sum};
+        for (; n - l >= 4; l += 4)
+#pragma GCC unroll 4
+          for (int p = 0; p < 4; ++p) part[p] = part[p] - b[l + p] * splat<V>(a[l + p]);
+        sum = (part[0] + part[2]) + (part[1] + part[3]);
+      }
+      for (; l < n; ++l) sum = sum - b[l] * splat<V>(a[l]);
+      return sum;
+    }
+  }
+  void solve_right() const {
+    const bool transposed = is_transposed(op);
+    if (!transposed && !is_one(alpha)) scale(m, n, alpha, b, ldb);
+    each_index(n, op_upper(), [&](int64_t j) {
+      add_columns(
+          j, !transposed || !upper(), [&](int64_t k) { return -op_element(k, j); },
+          [&](int64_t k) {
+            return transposed ? led_rows<T>(m, pair_group(j, k)) : led_rows<T>(m);
+          });
+      if (!unit()) divide(m, b + j * ldb, op_element(j, j));
+    });
+    if (transposed && !is_one(alpha)) scale(m, n, alpha, b, ldb);
+  }
+  // Column k is taken out of the others in pairs of columns; one without a partner goes by eight
+  // rows instead of four.
+  int pair_group(int64_t j, int64_t k) const {
+    const Rows others = beside(k);
+    return j == others.end - 1 && others.count() % 2 ? 8 : 4;
+  }
+
+  void multiply_left() const {
+    for (int64_t j = 0; j < n; ++j) {
+      T* const x = b + j * ldb;
+      each_index(m, upper(), [&](int64_t k) {
+        if (!Complex<T> && is_zero(x[k])) return;
+        const T factor = upper() && k == 0 ? mul(x[k], alpha) : scaled(x[k], alpha);
+        const Rows rest = beside(k);
+        update(rest.count(), factor, a(k).at + rest.begin, x + rest.begin,
+               led_rows<T>(rest.count()));
+        x[k] = unit() ? factor : mul(element(k, k), factor);
+      });
+    }
+  }
+  void multiply_left_transposed() const {
+    constexpr bool is_z = std::same_as<T, ComplexDouble>;
+    for (int64_t j = 0; j < n; ++j) {
+      T* const x = b + j * ldb;
+      each_index(m, !upper(), [&](int64_t i) {
+        T sum = x[i];
+        if (!unit())
+          sum = is_z && is_conjugated(op) ? mul(sum, element(i, i)) : mul(element(i, i), sum);
+        const Rows rest = beside(i);
+        sum = add_dot<false>(rest.count(), sum, x + rest.begin, column(i, rest.begin));
+        x[i] = scaled(sum, alpha);
+      });
+    }
+  }
+  void multiply_right() const {
+    const bool transposed = is_transposed(op);
+    // A transposed lower triangle exchanges the factors of the diagonal.
+    const bool exchanged =
+        transposed && !upper() && (std::same_as<T, ComplexFloat> || is_conjugated(op));
+    each_index(n, !op_upper(), [&](int64_t j) {
+      const T factor = unit()      ? alpha
+                       : exchanged ? scaled(alpha, op_element(j, j))
+                                   : scaled(op_element(j, j), alpha);
+      if (!transposed || !is_one(factor)) multiply(m, factor, b + j * ldb, led_rows<T>(m, 8));
+      add_columns(
+          j, !transposed || upper(), [&](int64_t k) { return scaled(op_element(k, j), alpha); },
+          [&](int64_t) { return led_rows<T>(m, transposed ? 4 : 1); });
+    });
+  }
+
+  // Column j of B gains factor(k) times column k, for all k beside the diagonal of op(A). The
+  // factor leads in the first led(k) rows.
+  template <class Factor, class Led>
+  void add_columns(int64_t j, bool ascending, const Factor& factor, const Led& led) const {
+    const Rows others = beside_diagonal(op_upper() ? Uplo::upper : Uplo::lower, j, n);
+    each_row<T>(0, m, [&]<class V>(int64_t i) {
+      V sum = load<V>(b + i + j * ldb);
+      for (int64_t taken = 0; taken < others.count(); ++taken) {
+        const int64_t k = ascending ? others.begin + taken : others.end - 1 - taken;
+        const V by = splat<V>(factor(k)), x = load<V>(b + i + k * ldb);
+        sum = !Complex<T> || i < led(k) ? add_product<true>(sum, by, x)
+                                        : add_product<true>(sum, x, by);
+      }
+      store(b + i + j * ldb, sum);
+    });
+  }
+};
+
+}  // namespace
+
+template <class T>
+void trsm_unpacked(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha,
+                   const T* a, int64_t lda, T* b, int64_t ldb) {
+  if (m < 1 || n < 1) return;
+  if (is_zero(alpha)) return scale(m, n, alpha, b, ldb);
+  const bool left = side == Side::left;
+  const Triangular<T, FullTriangle<const T>> problem{
+      op, diag, m, n, alpha, {a, left ? m : n, lda, uplo}, b, ldb};
+  if (!left) return problem.solve_right();
+  // One column alone would leave most lanes idle.
+  if (m <= (n > 1 ? problem.few_rows : Complex<T> ? 0 : 16)) return problem.solve_few_rows();
+  is_transposed(op) ? problem.solve_left_transposed() : problem.solve_left();
+}
+
+template <class T, class Storage>
+void trmm_unpacked(Side side, Op op, Diag diag, int64_t m, int64_t n, T alpha, Storage a, T* b,
+                   int64_t ldb) {
+  if (m < 1 || n < 1) return;
+  if (is_zero(alpha)) return scale(m, n, alpha, b, ldb);
+  const Triangular<T, Storage> problem{op, diag, m, n, alpha, a, b, ldb};
+  if (side == Side::right)
+    problem.multiply_right();
+  else
+    is_transposed(op) ? problem.multiply_left_transposed() : problem.multiply_left();
+}
+
+#define INSTANTIATE(p, T)                                                                       \
+  template void trsm_unpacked(Side, Uplo, Op, Diag, int64_t, int64_t, T, const T*, int64_t, T*, \
+                              int64_t);                                                         \
+  template void trmm_unpacked(Side, Op, Diag, int64_t, int64_t, T, FullTriangle<const T>, T*,   \
+                              int64_t);                                                         \
+  template void trmm_unpacked(Side, Op, Diag, int64_t, int64_t, T, PackedTriangle<const T>, T*, \
+                              int64_t);
+QEL_FOR_SDCZ(INSTANTIATE)
+#undef INSTANTIATE
+
+}  // namespace qel

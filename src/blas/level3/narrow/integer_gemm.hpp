@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cmath>
+
+#include "blas/level3/narrow/integer_records.hpp"
+
+namespace qel {
+
+// Halves away from zero; what does not fit becomes the nearest value, and NaN the lowest.
+inline int32_t round_i32(double x) {
+  constexpr double lowest = -2147483648., highest = 2147483647.;
+  x += std::copysign(0.5, x);
+  x = x > lowest ? x : lowest;
+  return static_cast<int32_t>(x < highest ? x : highest);
+}
+
+const char* integer_gemm_name(int64_t elem_size);
+
+// What the records of a call hold, apart from what depends on the processor.
+void integer_scale(const IntegerMatDesc* c, const float* beta, OffsetKind offsetc);
+template <bool a_is_packed>
+int64_t integer_driver(const IntegerOpDesc* op, const IntegerMatDesc* a, const IntegerMatDesc* b,
+                       const IntegerMatDesc* c, const IntegerBufs* given,
+                       const IntegerKernelInfo* info);
+template <class A, class B>
+void integer_fallback(const IntegerOpDesc* op, const IntegerMatDesc* a, const IntegerMatDesc* b,
+                      const IntegerMatDesc* c);
+
+// Small products need neither the core library's memory nor the records of its routines. False
+// where the problem is not small, or a factor has to be rounded.
+template <class A, class B>
+bool integer_gemm_in_one_block(const IntegerOpDesc& op, const IntegerMatDesc* a,
+                               const IntegerMatDesc* b, const IntegerMatDesc* c);
+
+void default_integer_blocking(blk_info*);
+template <class A, class B>
+void initialize_kernel_info(const IntegerOpDesc* op, const IntegerMatDesc* a,
+                            const IntegerMatDesc* b, const blk_info* given,
+                            IntegerKernelInfo* info);
+
+}  // namespace qel

@@ -1,0 +1,94 @@
+#pragma once
+
+// Packs rows of op(A) and columns of op(B) alike, as lines of a panel (integer_kernel.hpp).
+
+#include "blas/level3/narrow/integer_kernel.hpp"
+#include "simd/transpose.hpp"
+
+namespace qel {
+
+// Lines of a matrix: element p of line r.
+template <class T>
+struct Lines {
+  const T* first;
+  int64_t from_line, from_depth;  // one of the two distances is 1
+
+  const T* at(int64_t r, int64_t p) const { return first + r * from_line + p * from_depth; }
+};
+
+template <int bytes>
+inline __m128i load_bytes(const void* p) {
+  if constexpr (bytes == 16) return _mm_loadu_si128(static_cast<const __m128i*>(p));
+  if constexpr (bytes == 8) return _mm_loadl_epi64(static_cast<const __m128i*>(p));
+  if constexpr (bytes == 4) return (__m128i)_mm_load_ss(static_cast<const float*>(p));
+}
+
+// One word of each of `count` lines, 4 or 8, whose elements at one depth lie side by side.
+template <int count, class T>
+inline void interleave(const T* source, int64_t from_depth, char* out) {
+  constexpr int depth = 4 / sizeof(T);
+  __m128i run[depth], low, high;
+  for (int p = 0; p < depth; ++p) run[p] = load_bytes<count * sizeof(T)>(source + p * from_depth);
+  if constexpr (depth == 2) {
+    low = _mm_unpacklo_epi16(run[0], run[1]);
+    high = _mm_unpackhi_epi16(run[0], run[1]);
+  } else {
+    const __m128i first = _mm_unpacklo_epi8(run[0], run[1]);
+    const __m128i second = _mm_unpacklo_epi8(run[2], run[3]);
+    low = _mm_unpacklo_epi16(first, second);
+    high = _mm_unpackhi_epi16(first, second);
+  }
+  _mm_storeu_si128((__m128i*)out, low);
+  if constexpr (count == 8) _mm_storeu_si128((__m128i*)out + 1, high);
+}
+
+// `count` words of each of as many lines, 4 or 8, whose elements lie one behind the other.
+template <int count, class T>
+inline void transpose_words(const T* source, int64_t from_line, char* out, int64_t from_word) {
+  Vec<float, count> words[count];
+#pragma GCC unroll 8
+  for (int r = 0; r < count; ++r)
+    words[r] = load<Vec<float, count>>(reinterpret_cast<const float*>(source + r * from_line));
+  transpose(words);
+#pragma GCC unroll 8
+  for (int p = 0; p < count; ++p) store(reinterpret_cast<float*>(out + p * from_word), words[p]);
+}
+
+template <class T>
+void pack_panel(int64_t depth, int64_t height, const Lines<T>& source, char* panel) {
+  constexpr int word = 4 / sizeof(T);
+  const int64_t whole = depth / word * word;
+  const auto place = [&](int64_t p) { return panel + p * height * sizeof(T); };
+  // `size` elements, from p on, of each of the lines [r, end).
+  const auto copy = [&](int64_t p, int size, int64_t r, int64_t end) {
+    T* out = reinterpret_cast<T*>(place(p)) + r * size;
+    for (; r < end; ++r)
+      for (int t = 0; t < size; ++t) *out++ = *source.at(r, p + t);
+  };
+  if (source.from_line == 1) {
+    for (int64_t p = 0; p < whole; p += word) {
+      int64_t r = 0;
+      for (; r + 8 <= height; r += 8)
+        interleave<8>(source.at(r, p), source.from_depth, place(p) + 4 * r);
+      if (r + 4 <= height)
+        interleave<4>(source.at(r, p), source.from_depth, place(p) + 4 * r), r += 4;
+      copy(p, word, r, height);
+    }
+  } else {
+    int64_t r = 0;
+    const auto next_lines = [&](auto count) {
+      int64_t p = 0;
+      for (; p + count * word <= whole; p += count * word)
+        transpose_words<count>(source.at(r, p), source.from_line, place(p) + 4 * r, 4 * height);
+      for (; p < whole; p += word) copy(p, word, r, r + count);
+      r += count;
+    };
+    while (r + 8 <= height) next_lines(std::integral_constant<int, 8>{});
+    if (r + 4 <= height) next_lines(std::integral_constant<int, 4>{});
+    for (int64_t p = 0; r < height && p < whole; p += word) copy(p, word, r, height);
+  }
+  for (int64_t p = whole, size = word / 2; size; size /= 2)
+    if (depth & size) copy(p, size, 0, height), p += size;
+}
+
+}  // namespace qel

@@ -1,0 +1,198 @@
+#include "blas/level3/blocked/call.hpp"
+#include "blas/level3/blocked/driver.hpp"
+#include "blas/level3/triangles/reciprocal.hpp"
+#include "blas/level3/triangles/triangular.hpp"
+#include "blas/level3/triangles/trsm_recursive.hpp"
+
+namespace qel {
+namespace {
+
+struct Span {
+  int64_t begin, end;
+  int64_t size() const { return end - begin; }
+};
+
+// Visits the pieces between the multiples of `step` from the low end of a range.
+template <class Visit>
+void for_each_piece(Span range, int64_t step, bool ascending, const Visit& visit) {
+  const int64_t count = (range.size() + step - 1) / step;
+  for (int64_t i = 0; i < count; ++i) {
+    const int64_t begin = range.begin + (ascending ? i : count - 1 - i) * step;
+    visit(Span{begin, std::min(begin + step, range.end)});
+  }
+}
+
+// The blocked loops. The triangle is cut into diagonal blocks K. A solve computes the rows or
+// columns in K and takes them out of those that depend on them; a product goes the other way round
+// and first adds K to the others, so it visits everything along the triangle in the opposite order.
+template <class T, bool solve>
+struct TriangularLoops {
+  const GemmMatDesc &a, &b;
+  const kernel_info<T>& info;
+  const gemm_bufs& bufs;
+  bool forward, ascending = solve == forward;
+  GemmMatDesc a_panel = bufs.a_panel, b_panel = bufs.b_panel;
+  T one{1}, factor{solve ? -one : one};
+
+  static GemmMatDesc panel_part(const GemmMatDesc& panel, int64_t depth, int64_t x, int64_t count) {
+    GemmMatDesc result = panel;
+    result.base = static_cast<T*>(panel.base) + x * depth;
+    result.rows = depth;
+    result.cols = count;
+    return result;
+  }
+
+  // What block K depends on or reaches, from itself to one end of the triangle.
+  Span reach(Span k, int64_t order) const {
+    return forward ? Span{k.begin, order} : Span{0, k.end};
+  }
+
+  void pack_and_fix(typename kernel_info<T>::Pack pack, const GemmMatDesc& source,
+                    GemmMatDesc& panel, int64_t d) const {
+    pack(&source, &panel, &factor, &d);
+    if (info.fix_diagonal) info.fix_diagonal(&panel, d);
+  }
+
+  // Calls visit(positions, triangular) for the positions of a range within K, then for the others.
+  template <class Visit>
+  void split(Span range, Span k, const Visit& visit) const {
+    const int64_t border = std::clamp(forward ? k.end : k.begin, range.begin, range.end);
+    const Span low{range.begin, border}, high{border, range.end};
+    const Span inside = forward ? low : high, outside = forward ? high : low;
+    if (inside.size() > 0) visit(inside, true);
+    if (outside.size() > 0) visit(outside, false);
+  }
+
+  void apply(bool triangular, const GemmMatDesc& left, const GemmMatDesc& right,
+             const GemmMatDesc& c, Span positions, Span k) const {
+    if (!triangular) return info.multiply(&one, &left, &right, &one, &c, nullptr);
+    const int64_t d = solve && !forward ? k.end - positions.end : positions.begin - k.begin;
+    info.multiply_triangular(&one, &left, &right, &one, &c, &d);
+  }
+
+  // Rows of the triangle, packed from `place` on, meet columns of B.
+  void apply_rows(Span rows, Span k, Span columns, int64_t place) const {
+    split(rows, k, [&](Span part, bool triangular) {
+      const GemmMatDesc left =
+          panel_part(a_panel, k.size(), place + part.begin - rows.begin, part.size());
+      apply(triangular, left, b_panel,
+            qel::part(b, part.begin, columns.begin, part.size(), columns.size()), part, k);
+    });
+  }
+
+  void left() {
+    const int64_t m = b.rows, n = b.cols;
+    for_each_piece({0, m}, bufs.kb, ascending, [&](Span k) {
+      bool packed = !solve;  // a solve leaves the first rows in the panel itself
+      for_each_piece(reach(k, m), bufs.mb, ascending, [&](Span rows) {
+        for_each_piece({0, n}, bufs.nb, true, [&](Span columns) {
+          b_panel.rows = k.size(), b_panel.cols = columns.size();
+          if (packed) {
+            const GemmMatDesc source = part(b, k.begin, columns.begin, k.size(), columns.size());
+            info.pack_b(&source, &b_panel, &one, nullptr);
+          }
+          if (columns.begin > 0) return apply_rows(rows, k, columns, 0);
+          for_each_piece(rows, tile_rows<T>, ascending, [&](Span strip) {
+            const int64_t place = columns.size() == n ? 0 : strip.begin - rows.begin;
+            GemmMatDesc panel = panel_part(a_panel, k.size(), place, strip.size());
+            pack_and_fix(info.pack_a, part(a, strip.begin, k.begin, strip.size(), k.size()), panel,
+                         strip.begin - k.begin);
+            apply_rows(strip, k, columns, place);
+          });
+        });
+        packed = true;
+      });
+    });
+  }
+
+  void right() {
+    const int64_t m = b.rows, n = b.cols;
+    for_each_piece({0, n}, bufs.kb, ascending, [&](Span k) {
+      for_each_piece({0, m}, bufs.mb, true, [&](Span rows) {
+        a_panel.rows = k.size(), a_panel.cols = rows.size();
+        if (!solve) {
+          const GemmMatDesc source = part(b, rows.begin, k.begin, rows.size(), k.size());
+          info.pack_a(&source, &a_panel, &one, nullptr);
+        }
+        for_each_piece(reach(k, n), bufs.nb, ascending, [&](Span columns) {
+          pack_and_fix(info.pack_b, part(a, k.begin, columns.begin, k.size(), columns.size()),
+                       b_panel, columns.begin - k.begin);
+          split(columns, k, [&](Span positions, bool triangular) {
+            const GemmMatDesc right =
+                panel_part(b_panel, k.size(), positions.begin - columns.begin, positions.size());
+            apply(triangular, a_panel, right,
+                  part(b, rows.begin, positions.begin, rows.size(), positions.size()), positions,
+                  k);
+          });
+        });
+      });
+    });
+  }
+};
+
+template <class T>
+bool has_poor_pivot(const GemmMatDesc& a) {
+  for (int64_t i = 0; i < a.rows; ++i)
+    if (has_poor_reciprocal(*static_cast<T*>(a.addr(i, i, &a)))) return true;
+  return false;
+}
+
+// A solve whose pivots cannot be inverted beforehand.
+template <class T>
+void solve_by_division(const GemmOpDesc<T>& op, const GemmMatDesc& a, const GemmMatDesc& b) {
+  trsm_recursive(op.side ? Side::right : Side::left, op.uplo ? Uplo::lower : Uplo::upper,
+                 op_of(op.transa), Diag::non_unit, b.rows, b.cols, op.alpha,
+                 static_cast<const T*>(a.base), a.ld, static_cast<T*>(b.base), b.ld);
+}
+
+template <class T, bool solve>
+gemm_bufs plan_buffers(Side side, const GemmMatDesc& a, const GemmMatDesc& b) {
+  blk_info blocking;  // the panels have the widths of their type, whatever the record says
+  default_blocking<T>(&blocking);
+  gemm_bufs plan;
+  const bool left = side == Side::left;
+  const GemmMatDesc &first = left ? a : b, &second = left ? b : a;
+  if constexpr (solve) {
+    initialize_buffers_trsm<T>(!left, &first, &second, &blocking, &plan);
+  } else {
+    initialize_buffers<T>(&first, &second, &blocking, &plan);
+    plan.kb = diagonal_block<T>(side, b.cols, plan.kb);
+  }
+  return plan;
+}
+
+}  // namespace
+
+template <class T, bool solve>
+int32_t triangular_driver(GemmOpDesc<T>* op, const GemmMatDesc* a, const GemmMatDesc* b,
+                          const GemmMatDesc*, gemm_bufs* given, const kernel_info<T>* info) {
+  if (b->rows < 1 || b->cols < 1) return 0;
+  if (is_zero(op->alpha)) {
+    info->scale(b, &op->alpha);
+    return 0;
+  }
+  if (solve && op->diag && has_poor_pivot<T>(*a)) {
+    solve_by_division(*op, *a, *b);
+    return 0;
+  }
+  const Side side = op->side ? Side::right : Side::left;
+  const Panels panels(given ? *given : plan_buffers<T, solve>(side, *a, *b));
+  if (!core::usable(panels.bufs.raw, info->name)) return info->fallback(op, a, b, nullptr);
+  if (!is_one(op->alpha)) info->scale(b, &op->alpha);
+  op->alpha = T{1};
+
+  TriangularLoops<T, solve> loops{*a, *b, *info, panels.bufs, is_forward(side, is_lower(*a))};
+  side == Side::left ? loops.left() : loops.right();
+  return 0;
+}
+
+#define DRIVER(p, T)                                                                               \
+  template int32_t triangular_driver<T, false>(GemmOpDesc<T>*, const GemmMatDesc*,                 \
+                                               const GemmMatDesc*, const GemmMatDesc*, gemm_bufs*, \
+                                               const kernel_info<T>*);                             \
+  template int32_t triangular_driver<T, true>(GemmOpDesc<T>*, const GemmMatDesc*,                  \
+                                              const GemmMatDesc*, const GemmMatDesc*, gemm_bufs*,  \
+                                              const kernel_info<T>*);
+QEL_FOR_SDCZ(DRIVER)
+
+}  // namespace qel

@@ -1,4 +1,0 @@
-#include "sparse/block_mm.hpp"
-
-QEL_SPARSE_WIDTHS(BSR_MM, c, ComplexFloat)
-QEL_SPARSE_WIDTHS(BSR_MM, z, ComplexDouble)

@@ -1,4 +1,0 @@
-#include "sparse/block_mm.hpp"
-
-QEL_SPARSE_WIDTHS(BSR_MM, s, float)
-QEL_SPARSE_WIDTHS(BSR_MM, d, double)

@@ -1,0 +1,203 @@
+#pragma once
+
+// C := alpha * A * B + beta * C for a range of block rows of A, B and C dense.
+
+#include "kernel_api/sparse_mm.hpp"
+#include "sparse/orders.hpp"
+#include "spblas/bsr/block.hpp"
+
+namespace qel::sparse {
+using namespace spblas;
+
+template <class T, class Int>
+struct BlockMatrix {
+  const T* value;
+  const Int *column, *start;
+  int64_t base, size;
+  bool by_columns;
+};
+template <class T>
+struct Ends {  // of a row: alpha and beta
+  T alpha, beta;
+  bool clear;  // beta is zero
+};
+
+// beta * c + sum, where c is not read if beta is zero.
+template <class V, class T>
+[[gnu::always_inline]] inline void join(T* c, V sum, int64_t count, const Ends<T>& ends) {
+  store_partial(c, ends.clear ? sum : add_fused(sum, splat<V>(ends.beta), load_count<V>(c, count)),
+                count);
+}
+
+// Dense operands by rows: alpha times the total of each block's row joins the result.
+template <bool contiguous, class T, class Size, class Each>
+[[gnu::always_inline]] inline void multiply_by_rows(Size b, int64_t n, const Ends<T>& ends,
+                                                    const Each& each, const Dense<T>& y) {
+  using V = Vec<T>;
+  constexpr int L = V::lanes;
+  const V alpha = splat<V>(ends.alpha);
+  const auto strip = [&](auto width, int64_t j, auto last) __attribute__((always_inline)) {
+    constexpr int regs = width, whole = constant_size<Size> ? constant_size<Size> : 8,
+                  lines = std::min(whole, 8 / regs);
+    for_rows_of<lines>(
+        b, [&](auto r) __attribute__((always_inline)) {
+          V sum[lines][regs] = {};
+          each([&](const Block<T, Size>& a,
+                   const Dense<const T>& x) __attribute__((always_inline)) {
+            V total[lines][regs] = {};
+            const auto add = [&](int64_t k, bool first) __attribute__((always_inline)) {
+              V w[regs];
+#pragma GCC unroll 2
+              for (int g = 0; g < regs; ++g)
+                w[g] = load_count<V>(x.at + k * x.row + j + g * L, last);
+#pragma GCC unroll 8
+              for (int l = 0; l < lines; ++l) {
+                if (r + l >= b) break;
+                const V e = splat<V>(a.at[contiguous ? (r + l) * b + k : k * b + r + l]);
+#pragma GCC unroll 2
+                for (int g = 0; g < regs; ++g)
+                  total[l][g] = first ? mul(e, w[g]) : add_half_fused(total[l][g], e, w[g]);
+              }
+            };
+            if constexpr (constant_size<Size> == 2) {  // begins with the second column
+              add(1, true), add(0, false);
+            } else {
+              add(0, true);
+              for_rows_of<1>(
+                  b, [&](auto k) __attribute__((always_inline)) {
+                    if (k > 0) add(k, false);
+                  });
+            }
+#pragma GCC unroll 8
+            for (int l = 0; l < lines; ++l)
+#pragma GCC unroll 2
+              for (int g = 0; g < regs; ++g)
+                if (r + l < b) sum[l][g] = add_half_fused(sum[l][g], total[l][g], alpha);
+          });
+#pragma GCC unroll 8
+          for (int l = 0; l < lines; ++l)
+#pragma GCC unroll 2
+            for (int g = 0; g < regs; ++g)
+              if (r + l < b) join(y.at + (r + l) * y.row + j + g * L, sum[l][g], last, ends);
+        });
+  };
+  int64_t j = 0;
+  for (; j + 2 * L <= n; j += 2 * L)
+    strip(std::integral_constant<int, 2>{}, j, std::integral_constant<int, L>{});
+  for (; j < n; j += L) strip(std::integral_constant<int, 1>{}, j, std::min<int64_t>(L, n - j));
+}
+
+// Dense operands by columns, registers along the rows of a block.
+template <bool contiguous, class T, class Size, class Each>
+[[gnu::always_inline]] inline void multiply_by_columns(Size b, int64_t n, const Ends<T>& ends,
+                                                       const Each& each, const Dense<T>& y) {
+  constexpr int size = constant_size<Size>, L = Strip<T, Size>::lanes;
+  // Real blocks of 2 and 3 by columns: alpha multiplies the total of a row of A.
+  constexpr bool row_totals = !Complex<T> && contiguous && (size == 2 || size == 3);
+  constexpr bool begins_with_c = !Complex<T> && contiguous && !row_totals;
+  using V = Vec<T, L>;
+  const V alpha = splat<V>(ends.alpha), beta = splat<V>(ends.beta);
+  const auto strip = [&](auto columns, int64_t j) __attribute__((always_inline)) {
+    constexpr int lines = columns;
+    // Few columns would wait for each other's sums: there a block's sum comes first.
+    constexpr bool at_once = (Complex<T> || row_totals) && lines >= 4;
+    for_rows_of<L>(
+        b, [&](auto r) __attribute__((always_inline)) {
+          const int64_t rows = std::min<int64_t>(L, b - r);
+          const auto at = [&](int l) { return y.at + r + (j + l) * y.column; };
+          V sum[lines] = {};
+          if constexpr (begins_with_c)
+#pragma GCC unroll 8
+            for (int l = 0; l < lines; ++l)
+              if (!ends.clear) sum[l] = beta * load_count<V>(at(l), rows);
+          each([&](const Block<T, Size>& a, const Dense<const T>& x)
+                   __attribute__((always_inline)) {
+                     V total[lines] = {};
+                     for (int64_t k = 0; k < b; k += L) {
+                       const int64_t terms = std::min<int64_t>(L, b - k);
+                       V w[L];
+                       load_columns<contiguous>(a, r, rows, k, terms, w);
+#pragma GCC unroll 8
+                       for (int i0 = 0; i0 < L; ++i0) {
+                         if (i0 >= terms) break;
+                         const V element = Complex<T> ? mul(alpha, w[i0]) : w[i0];
+#pragma GCC unroll 8
+                         for (int l = 0; l < lines; ++l) {
+                           // In every four columns of C the last two begin with a block's second
+                           // column.
+                           const int i = row_totals && size == 2 && l % 4 >= 2 ? 1 - i0 : i0;
+                           const V e = splat<V>(x.at[k + i + (j + l) * x.column]);
+                           V& to = at_once ? sum[l] : total[l];
+                           to = Complex<T> ? add_fused(to, element, e) : add_fused(to, w[i], e);
+                         }
+                       }
+                     }
+                     if constexpr (!at_once)
+#pragma GCC unroll 8
+                       for (int l = 0; l < lines; ++l)
+                         sum[l] = Complex<T> || row_totals ? sum[l] + total[l]
+                                                           : add_fused(sum[l], alpha, total[l]);
+                   });
+#pragma GCC unroll 8
+          for (int l = 0; l < lines; ++l) {
+            if constexpr (row_totals)
+              store_partial(at(l),
+                            ends.clear ? alpha * sum[l]
+                                       : fma(alpha, sum[l], beta * load_count<V>(at(l), rows)),
+                            rows);
+            else if constexpr (begins_with_c)
+              store_partial(at(l), sum[l], rows);
+            else
+              join(at(l), sum[l], rows, ends);
+          }
+        });
+  };
+  int64_t j = 0;
+  if constexpr (Complex<T> || row_totals)
+    for (; j + 8 <= n; j += 8) strip(std::integral_constant<int, 8>{}, j);
+  for (; j + 4 <= n; j += 4) strip(std::integral_constant<int, 4>{}, j);
+  with_constant<1, 3>(n - j, [&](auto rest) { strip(rest, j); });
+}
+
+template <class T, class Int>
+void multiply_blocks(int64_t first, int64_t last, int64_t n, const BlockMatrix<T, Int>& a,
+                     const Ends<T>& ends, bool by_columns, const T* x, int64_t ldx, T* y,
+                     int64_t ldy) {
+  if (n < 1 || a.size < 1) return;
+  const auto run = [&](auto b) {
+    const auto rows = [&](int64_t row, int64_t column, int64_t c_row, int64_t c_column,
+                          const auto& multiply) __attribute__((always_inline)) {
+      for (int64_t i = first; i < last; ++i) {
+        const auto each = [&](const auto& add) __attribute__((always_inline)) {
+          for (int64_t p = a.start[i] - a.base; p < a.start[i + 1] - a.base; ++p)
+            add(Block<T, decltype(b)>{a.value + p * b * b, b, false},
+                Dense<const T>{x + (a.column[p] - a.base) * b * row, row, column});
+        };
+        multiply(each, Dense<T>{y + i * b * c_row, c_row, c_column});
+      }
+    };
+    const auto with = [&]<bool contiguous>() {
+      if (by_columns)
+        rows(1, ldx, 1, ldy, [&](const auto& each, const Dense<T>& c) {
+          multiply_by_columns<contiguous>(b, n, ends, each, c);
+        });
+      else
+        rows(ldx, 1, ldy, 1, [&](const auto& each, const Dense<T>& c) {
+          multiply_by_rows<!contiguous>(b, n, ends, each, c);
+        });
+    };
+    a.by_columns ? with.template operator()<true>() : with.template operator()<false>();
+  };
+  if (a.size == 8) return run(std::integral_constant<int, 8>{});
+  if (a.size > 4 || a.size == 1) return run(a.size);
+  with_constant<2, 4>(a.size, run);
+}
+}  // namespace qel::sparse
+
+#define BSR_MM(w, Int, p, T)                                                                   \
+  QEL_EXPORT int32_t qel_sparse_##p##_bsr_ng_n_mm_rows_##w##_avx2(QEL_SPARSE_BSR_MM(T, Int)) { \
+    qel::sparse::multiply_blocks<T, Int>(                                                      \
+        first, last, n, {values, column, begin, base, size, by_columns != 0},                  \
+        {alpha, beta, qel::is_zero(beta)}, dense_by_columns != 0, b, ldb, c, ldc);             \
+    return 0;                                                                                  \
+  }

@@ -1,0 +1,4 @@
+#include "sparse/products/block_mm.hpp"
+
+QEL_SPARSE_WIDTHS(BSR_MM, c, ComplexFloat)
+QEL_SPARSE_WIDTHS(BSR_MM, z, ComplexDouble)

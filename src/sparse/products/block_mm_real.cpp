@@ -1,0 +1,4 @@
+#include "sparse/products/block_mm.hpp"
+
+QEL_SPARSE_WIDTHS(BSR_MM, s, float)
+QEL_SPARSE_WIDTHS(BSR_MM, d, double)

@@ -1,0 +1,274 @@
+// Products with a matrix as its descriptor tells it, a range of stored rows at a time.
+
+#include "kernel_api/sparse_mv.hpp"
+#include "sparse/products/cases.hpp"
+#include "spblas/walks.hpp"
+
+namespace qel::sparse {
+namespace {
+
+using namespace spblas;
+
+// ---- single precision: sums that take conjugated values do so in double precision ----
+
+inline ComplexDouble wide(ComplexFloat a) { return {a.re, a.im}; }
+inline ComplexFloat narrow(ComplexDouble a) { return {float(a.re), float(a.im)}; }
+inline Vec<ComplexDouble, 2> wide(Vec<ComplexFloat, 2> a) {
+  return {(Vec<ComplexDouble, 2>::Native)_mm256_cvtps_pd((__m128)a.v)};
+}
+inline Vec<ComplexFloat, 2> narrow(Vec<ComplexDouble, 2> a) {
+  return {(Vec<ComplexFloat, 2>::Native)_mm256_cvtpd_ps((__m256d)a.v)};
+}
+
+// Terms that are formed and added in double precision; each sum is then rounded to its own.
+template <class V>
+struct Wide {
+  V lead, other;
+};
+template <bool, class V>
+inline V add_term(V sum, Wide<V> f) {
+  return narrow(add_product<true>(wide(sum), wide(f.lead), wide(f.other)));
+}
+// Adds value * x to many sums.
+template <bool conjugated, bool fused, class T>
+struct Multiples {
+  T x;
+  void add(T& sum, const T& value) const {
+    sum = add_product<fused>(sum, conjugated ? conj(value) : value, x);
+  }
+};
+template <bool fused>
+struct Multiples<true, fused, ComplexFloat> {
+  __m128d re, im;
+  explicit Multiples(ComplexFloat x) : re{x.re, -double(x.re)}, im{x.im, x.im} {}
+  static __m128d load(const ComplexFloat& a) {
+    return _mm_cvtps_pd((__m128)_mm_load_sd((const double*)&a));
+  }
+  void add(ComplexFloat& sum, const ComplexFloat& value) const {
+    const __m128d v = load(value);
+    const __m128d product = _mm_fmadd_pd(v, re, _mm_mul_pd(_mm_shuffle_pd(v, v, 1), im));
+    _mm_storel_pd((double*)&sum, (__m128d)_mm_cvtpd_ps(_mm_add_pd(load(sum), product)));
+  }
+};
+
+// ---- orders ----
+
+template <class T>
+inline constexpr bool single = std::same_as<Real<T>, float>;
+
+// A row's sum; `masked` where not all of its entries count.
+template <class T>
+constexpr SumPlan default_sum(bool conjugated, bool masked) {
+  if (!Complex<T>) {
+    if (single<T> && conjugated && !masked) return plan({1, 1, 4, fused}, Rest::backwards);
+    return plan({.accumulators = 1, .lanes = 4, .step = 4, .folded = true},
+                masked ? Rest::separate_backwards : Rest::backwards);
+  }
+  if (single<T>) return conjugated ? plan({2, 2, 4}) : masked ? plan({2, 4, 8}) : plan({1, 4, 4});
+  return masked ? plan({.accumulators = 4, .lanes = 2, .step = 8, .halves = true})
+                : plan({2, 2, 4});
+}
+
+// Real terms of scattered and mirrored rows: fused, or rounded before they are added. `other` tells
+// of the mirror's value, or of the row's for the mirror.
+template <class T>
+constexpr bool fuses(bool conjugated, bool other, bool unit) {
+  return (single<T> && conjugated) || (unit && !(single<T> && other));
+}
+
+// Whether complex row sums of a triangle go by strips of 64 entries in longer rows.
+template <class T>
+constexpr bool in_strips(bool conjugated, bool mirror_conjugated, bool unit) {
+  return Complex<T> && (!unit || (conjugated && !mirror_conjugated) ||
+                        (single<T> && (conjugated || mirror_conjugated)));
+}
+template <class T>
+constexpr SumPlan strip_sum() {
+  constexpr int lanes = 32 / sizeof(T);
+  return plan({.accumulators = 4 / lanes, .lanes = lanes, .step = 4, .apart = true});
+}
+
+// ---- walks ----
+
+template <bool conjugated, class T>
+inline T value_of(T stored) {
+  return conjugated ? conj(stored) : stored;
+}
+
+template <bool conjugated, class T, class Int, class Counted>
+[[gnu::always_inline]] inline T default_row_sum(const Row<T, Int>& row, const T* x,
+                                                Counted counted) {
+  constexpr SumPlan order = default_sum<T>(conjugated, !std::same_as<Counted, EveryColumn>);
+  if constexpr (conjugated && std::same_as<T, ComplexFloat>)
+    return row_sum<order, true, Wide>(row, x, counted);
+  else
+    return row_sum<order, conjugated>(row, x, counted);
+}
+
+// work(predicate for row r), for the part of the rows that counts.
+template <class Int, class Work>
+inline void with_part(const Case& c, int base, const Work& work) {
+  if (c.part != Part::all)
+    work([=](int64_t r) { return spblas::Side<Int>(c.part == Part::upper, r + base, !c.unit); });
+  else if (c.unit)
+    work([=](int64_t r) { return Beside<Int>{Int(r + base)}; });
+  else
+    work([](int64_t) { return EveryColumn{}; });
+}
+
+// y(r) := alpha * (the row's sum) + beta * y(r)
+template <bool conjugated, class T, class Int, class Part>
+[[gnu::noinline]] void gather_rows(int64_t first, int64_t last, const Csr<T, Int>& a, T alpha,
+                                   T beta, const T* x, T* y, bool unit, int base, Part part) {
+  for_rows(first, last, alpha, beta, y, [&](int64_t r) {
+    const T sum = default_row_sum<conjugated>(a[r], x, part(r));
+    return unit ? sum + x[r + base] : sum;
+  });
+}
+
+// y(column) += value * x(r)
+template <bool conjugated, class T, class Int, class Part>
+[[gnu::noinline]] void scatter_rows(int64_t first, int64_t last, const Csr<T, Int>& a, const T* x,
+                                    T* y, bool unit, int base, Part part) {
+  constexpr bool all = std::same_as<decltype(part(0)), EveryColumn>;
+  for (int64_t r = first; r < last; ++r) {
+    const Row<T, Int> row = a[r];
+    const auto counted = part(r);
+    const Multiples<conjugated, all || (single<T> && conjugated), T> multiples(x[r]);
+    for_entries(row, 0, row.count, [&](int64_t i) {
+      if (counted(row.column[i])) multiples.add(y[row.column[i]], row.value[i]);
+    });
+    if (unit) y[r + base] += x[r];
+  }
+}
+
+// y += A * x, where A is given by one triangle
+template <bool conjugated, bool mirror_conjugated, bool unit, class T, class Int>
+[[gnu::noinline]] void mirror_rows(int64_t first, int64_t last, const Csr<T, Int>& a, int base,
+                                   bool upper, const T* x, T* y) {
+  constexpr bool strips = in_strips<T>(conjugated, mirror_conjugated, unit);
+  constexpr bool fuse_sum = fuses<T>(conjugated, mirror_conjugated, unit),
+                 fuse_mirror = fuses<T>(mirror_conjugated, conjugated, unit);
+  for (int64_t r = first; r < last; ++r) {
+    const Row<T, Int> row = a[r];
+    const Int own = r + base;
+    const spblas::Side<Int> beside(upper, own, false), counted(upper, own, !unit);
+    const T element = x[own];
+    T sum{};
+    const Multiples<mirror_conjugated, fuse_mirror, T> multiples(element);
+    const auto reflect = [&](int64_t i) { multiples.add(y[row.column[i]], row.value[i]); };
+    if (!strips || row.count <= 64) {
+      for_entries(row, 0, row.count, [&](int64_t i) {
+        const Int column = row.column[i];
+        if (beside(column))
+          reflect(i);
+        else if (unit || column != own)
+          return;
+        sum = add_product<fuse_sum>(sum, value_of<conjugated>(row.value[i]), x[column]);
+      });
+    } else if constexpr (strips) {
+      for (int64_t i = 0; i < row.count; i += 64) {
+        const Row<T, Int> strip{row.value + i, row.column + i,
+                                std::min<int64_t>(row.count - i, 64)};
+        for_entries(row, i, i + strip.count, [&](int64_t j) {
+          if (beside(row.column[j])) reflect(j);
+        });
+        sum = row_sum<strip_sum<T>(), conjugated>(strip, x, counted, sum);
+      }
+    }
+    if constexpr (Complex<T>)
+      y[own] = unit ? (y[own] + sum) + element : y[own] + sum;
+    else
+      y[own] = (unit ? sum + element : sum) + y[own];
+  }
+}
+
+// y(r) := alpha * value * x(r) + beta * y(r) for the first entry on the diagonal
+template <bool conjugated, class T, class Int>
+void multiply_diagonal(int64_t first, int64_t last, const Csr<T, Int>& a, int base, T alpha, T beta,
+                       const T* x, T* y) {
+  const bool overwrite = is_zero(beta);
+  for (int64_t r = first; r < last; ++r) {
+    const Row<T, Int> row = a[r];
+    const Int own = r + base;
+    int64_t i = 0;
+    while (i < row.count && row.column[i] != own) ++i;
+    if (i >= row.count) {
+      y[r] = overwrite ? T{} : scaled(y[r], beta);
+      continue;
+    }
+    const T value = value_of<conjugated>(row.value[i]);
+    if constexpr (conjugated && std::same_as<T, float>) {
+      const double product = double(alpha) * x[r] * value;
+      y[r] = overwrite ? product : product + rounded(beta * y[r]);
+    } else if constexpr (conjugated && std::same_as<T, ComplexFloat>) {
+      const ComplexDouble product = mul(mul(wide(alpha), wide(value)), wide(x[r]));
+      y[r] = narrow(overwrite ? product : product + wide(mul(beta, y[r])));
+    } else {
+      const T product = mul(mul(alpha, value), x[r]);
+      y[r] = overwrite ? product : add_product<true>(product, beta, y[r]);
+    }
+  }
+}
+
+template <bool conjugated, class T, class Int>
+void multiply(const Case& c, int64_t first, int64_t last, int base, const Csr<T, Int>& a, T alpha,
+              T beta, const T* x, T* y) {
+  switch (c.walk) {
+    case Walk::none:
+      return;
+    case Walk::gather:
+      return with_part<Int>(c, base, [&](auto part) {
+        gather_rows<conjugated>(first, last, a, alpha, beta, x - base, y, c.unit, base, part);
+      });
+    case Walk::scatter:
+      return with_part<Int>(c, base, [&](auto part) {
+        scatter_rows<conjugated>(first, last, a, x, y - base, c.unit, base, part);
+      });
+    case Walk::mirror: {
+      const auto run = [&]<bool mirrored, bool unit>() {
+        mirror_rows<conjugated, mirrored, unit>(first, last, a, base, c.part == Part::upper,
+                                                x - base, y - base);
+      };
+      if constexpr (!std::same_as<T, double>)
+        if (c.mirror_conjugated)
+          return c.unit ? run.template operator()<true, true>()
+                        : run.template operator()<true, false>();
+      return c.unit ? run.template operator()<false, true>()
+                    : run.template operator()<false, false>();
+    }
+    case Walk::identity:
+      return for_rows<true>(first, last, alpha, beta, y, [=](int64_t r) { return x[r]; });
+    case Walk::diagonal:
+      return multiply_diagonal<conjugated>(first, last, a, base, alpha, beta, x, y);
+  }
+}
+
+template <bool by_columns, class T, class Int>
+int32_t multiply(Int first, Int last, Int base, const Int* begin, const Int* end, const Int* index,
+                 const T* values, T alpha, T beta, const T* x, T* y, SparseOp operation,
+                 const SparseMatrixDescriptor* a) {
+  if (first >= last) return 0;
+  const Case c = case_of(*a, operation, by_columns);
+  if (c.walk == Walk::none) return 0;
+  const Csr<T, Int> rows{values, index, begin, end, &base};
+  if (!std::same_as<T, double> && c.conjugated)
+    multiply<!std::same_as<T, double>>(c, first, last, base, rows, alpha, beta, x, y);
+  else
+    multiply<false>(c, first, last, base, rows, alpha, beta, x, y);
+  return 0;
+}
+
+}  // namespace
+}  // namespace qel::sparse
+
+#define PRODUCTS(w, Int, p, T)                                                                     \
+  QEL_EXPORT int32_t qel_sparse_##p##_csr_mv_def_ker_##w##_avx2(QEL_SPARSE_MV_DEFAULT(T, Int)) {   \
+    return qel::sparse::multiply<false>(first, last, base, begin, end, index, values, alpha, beta, \
+                                        x, y, operation, descriptor);                              \
+  }                                                                                                \
+  QEL_EXPORT int32_t qel_sparse_##p##_csc_mv_def_ker_##w##_avx2(QEL_SPARSE_MV_DEFAULT(T, Int)) {   \
+    return qel::sparse::multiply<true>(first, last, base, begin, end, index, values, alpha, beta,  \
+                                       x, y, operation, descriptor);                               \
+  }
+QEL_SPARSE_SDCZ(PRODUCTS)

@@ -1,0 +1,297 @@
+// Products of sparse matrices with a dense result. Of symmetric ones only the upper triangle is
+// read or written.
+
+#include "blas/rows.hpp"
+#include "blas/scale.hpp"
+#include "sparse/handles/build.hpp"
+#include "sparse/orders.hpp"
+#include "sparse/widened.hpp"
+#include "spblas/dense.hpp"
+#include "spblas/rows.hpp"
+
+namespace qel::sparse {
+namespace {
+
+using spblas::Dense;
+
+template <class T>
+Dense<T> dense(T* at, int64_t ld, bool by_columns) {
+  return by_columns ? Dense<T>{at, 1, ld} : Dense<T>{at, ld, 1};
+}
+template <class T>
+void scale_row(int64_t from, int64_t to, T beta, const Dense<T>& c, int64_t r) {
+  if (from >= to) return;
+  c.column == 1 ? scale(to - from, 1, beta, &c(r, from), 1)
+                : scale(1, to - from, beta, &c(r, from), c.column);
+}
+
+// c(0, column) += alpha * a * B. add(sum, factor, b, paired) is how: the entries of a row of B go
+// in pairs, the last of an odd number by itself.
+template <class T, class Int, class Rows, class Add>
+void add_row(const Row<T, Int>& a, const Rows& b, T alpha, const Dense<T>& c, const Add& add) {
+  for (int64_t i = 0; i < a.count; ++i) {
+    const T factor = is_one(alpha) ? a.value[i] : scaled(a.value[i], alpha);
+    const Row<T, Int> row = b[a.column[i]];
+    for (int64_t j = 0; j < row.count; ++j) {
+      T& target = c(0, row.column[j]);
+      target = add(target, factor, row.value[j], j < (row.count & ~1));
+    }
+  }
+}
+template <class T>
+BlockProduct<T> scaled_product(int64_t size, bool a_columns, bool b_columns, bool c_columns,
+                               T alpha, int64_t ld) {
+  BlockProduct<T> product(Pass::dense, size, a_columns, b_columns, c_columns);
+  product.ld = ld, product.alpha = alpha, product.scaled = true;
+  return product;
+}
+template <class T, class Int>
+void add_block_row(const Row<T, Int>& a, const Entries<T, Int>& b, const BlockProduct<T>& product,
+                   const Dense<T>& c) {
+  for (int64_t i = 0; i < a.count; ++i) {
+    const Row<T, Int> row = b[a.column[i]];
+    for (int64_t j = 0; j < row.count; ++j)
+      product(a.value + i * b.scale, row.value + j * b.scale, &c(0, row.column[j] * product.size),
+              false);
+  }
+}
+
+template <class T, class Int>
+void add_upper(Int first, Int last, Int n, const Factor<T, Int>& a, const Factor<T, Int>& t,
+               Int* passed, T alpha, T beta, const Dense<T>& c) {
+  const Entries left = a.rows(0, 1), right = t.rows(a.base, 1);
+  for (int64_t r = first; r < last; ++r) {
+    scale_row<T>(r, n, beta, c, r);
+    add_row(left[r], FromDiagonal<T, Int>{right, passed - a.base, Int(r + t.base)}, alpha,
+            Dense<T>{&c(r, 0) - t.base * c.column, c.row, c.column},
+            [](T sum, T factor, T b, bool) { return add_fused(sum, factor, b); });
+  }
+}
+
+// A' * A from the rows of A, in double precision; each term is rounded when it joins C. Rows are
+// widened in pieces.
+template <class T, class Int>
+void add_outer(Int first, Int last, Int n, const Factor<T, Int>& a, T alpha, T beta,
+               const Dense<T>& c) {
+  using W = Wide<T>;
+  constexpr int64_t piece = 64;
+  for (int64_t r = 0; r < n; ++r) scale_row<T>(r, n, beta, c, r);
+  const Entries rows = a.rows(0, 1);
+  for (int64_t r = first; r < last; ++r) {
+    const Row<T, Int> row = rows[r];
+    for (int64_t from = 0; from < row.count; from += piece) {
+      const int64_t to = std::min(from + piece, row.count);
+      W value[piece];
+      std::transform(row.value + from, row.value + to, value, converted<W, T>);
+      for (int64_t i = 0; i < row.count; ++i) {
+        const W x = conj(converted<W>(row.value[i])),
+                factor = is_one(alpha) ? x : mul(converted<W>(alpha), x);
+        for (int64_t j = from; j < to; ++j) {
+          if (row.column[j] < row.column[i]) continue;
+          T& target = c(row.column[i] - a.base, row.column[j] - a.base);
+          target = converted<T>(add_product<true>(converted<W>(target), factor, value[j - from]));
+        }
+      }
+    }
+  }
+}
+
+// The sum of w * conj(value) in the order of conjugated dot products: the two products of a real
+// part are rounded and added one after another.
+template <class V>
+struct ConjugateFactors {
+  V value, w;
+};
+template <bool, class V>
+inline V add_term(V sum, ConjugateFactors<V> f) {
+  const V parts = multiply_parts(f.value, f.w);
+  return sum + join_parts(parts, mul(conj(f.value), f.w)) + join_parts(swap_parts(parts), V{});
+}
+template <class T>
+constexpr SumPlan dot_order = std::same_as<T, float>
+                                  ? plan({.accumulators = 1, .lanes = 8, .step = 8})
+                              : std::same_as<T, double>
+                                  ? plan({.accumulators = 1, .lanes = 4, .step = 4, .folded = true},
+                                         Rest::backwards)
+                                  : plan({.accumulators = 2, .lanes = 2, .step = 4});
+
+// x + the sum of w * conj(value). Whole rounds begin from zero and join x before the rest does.
+template <class T, class Int>
+T add_dot(T x, const Row<T, Int>& row, const T* w) {
+  constexpr SumPlan order = dot_order<T>;
+  const auto add = [&](T start, int64_t from, int64_t to) {
+    return lane_sum<order>(to - from, start, [&]<class V>(int64_t i) {
+      const V value = load<V>(row.value + from + i),
+              other = spblas::gather<V>(w, row.column + from + i);
+      if constexpr (Complex<T>)
+        return ConjugateFactors<V>{value, other};
+      else
+        return Factors<V>{other, value};
+    });
+  };
+  const int64_t whole = order.stages[0].folded ? 0 : row.count & -order.stages[0].step;
+  if (whole > 0) x = x + add(T{}, 0, whole);
+  return add(x, whole, row.count);
+}
+
+// w += factor * conj(line), where the mirrored part of a symmetric matrix is added: in double
+// precision, rounded once.
+template <class T, class Line>
+void add_mirrored(int64_t n, T factor, Line line, T* w) {
+  using W = Wide<T>;
+  constexpr int lanes = 32 / sizeof(W);
+  const auto step = [&]<class V, class Widened>(int64_t j) {
+    const Widened sum = converted<W>(load<V>(w + j)), x = converted<W>(rows<V>(line, j));
+    store(w + j,
+          converted<T>(add_product<true>(sum, splat<Widened>(converted<W>(factor)), conj(x))));
+  };
+  int64_t j = 0;
+  for (; j + lanes <= n; j += lanes) step.template operator()<Vec<T, lanes>, Vec<W, lanes>>(j);
+  for (; j < n; ++j) step.template operator()<T, W>(j);
+}
+
+template <class T, class Int>
+void add_triple(Int first, Int last, Int n, Int k, const Factor<T, Int>& a, const Dense<const T>& b,
+                T alpha, T beta, const Dense<T>& c, T* w) {
+  const Entries rows_of_a = a.rows(0, 1);
+  for (int64_t r = first; r < last && r < n; ++r) {
+    std::fill_n(w, k, T{});
+    const Row<T, Int> own = rows_of_a[r];
+    for (int64_t i = 0; i < own.count; ++i) {
+      const int64_t at = own.column[i] - a.base;
+      const T factor = scaled(own.value[i], alpha);
+      with_vector(at, &b(0, at), b.row, [&](auto line) { add_mirrored(at, factor, line, w); });
+      with_vector(k - at, &b(at, at), b.column, [&](auto line) {
+        in_rows(w + at, 0, k - at, [&]<class V>(int64_t j) {
+          store(w + at + j, add_fused(load<V>(w + at + j), splat<V>(factor), rows<V>(line, j)));
+        });
+      });
+    }
+    scale_row<T>(r, n, beta, c, r);
+    for (int64_t s = r; s < n; ++s) c(r, s) = add_dot(c(r, s), rows_of_a[s], w - a.base);
+  }
+}
+
+// Of the entries that are taken in pairs the imaginary part is added by fused steps.
+constexpr auto by_pairs = []<class T>(T sum, T factor, T b, bool paired) {
+  const T result = add_product<true>(sum, factor, b);
+  if constexpr (Complex<T>)
+    if (paired) return join_parts(result, add_fused(sum, factor, b));
+  return result;
+};
+
+// C := op(A) * B from handles. A product by columns is that of the transposes by rows.
+template <class T, class Int>
+SparseStatus multiply_dense(SparseOp op, const SparseMatrixHandle<Int>* a,
+                            const SparseMatrixHandle<Int>* b, MatrixLayout layout, T* c, Int ldc) {
+  using enum SparseStatus;
+  if (!a || !b || !c) return null_pointer;
+  if (!known(op) || !known(layout) || ldc < 0) return invalid_value;
+  QEL_TRY(check_factors(op, *a, SparseOp::none, *b));
+  if (a->value_type != value_type_of<T>) return invalid_value;
+  if (lacks_values(*a) || lacks_values(*b)) return not_supported;
+  if (a->format == SparseFormat::bsr)
+    for (const MatrixRecord<Int>* m : {a->matrix.get(), b->matrix.get()})
+      if (m->col_major_blocks != (m->index_base != 0)) return not_supported;
+  const bool csc = a->format == SparseFormat::csc;
+  const bool by_columns = (layout == MatrixLayout::column_major) != csc;
+  Operand<T, Int> left, right;
+  QEL_TRY(left.find(*a, (op != SparseOp::none) != csc, op == SparseOp::conjugate_transpose));
+  QEL_TRY(right.find(*b, csc, false));
+  if (csc) std::swap(left, right);
+
+  const MatrixRecord<Int>&l = *left.record, &r = *right.record;
+  const int64_t size = l.block_size, columns = r.cols * size;
+  const Entries x = left.rows().rows(0, size * size),
+                y = right.rows().rows(l.index_base, size * size);
+  const auto product =
+      scaled_product(size, l.col_major_blocks, r.col_major_blocks, by_columns, T{1}, ldc);
+  struct None {};
+  return for_rows<None>(
+      l.rows, [](None&) { return true; },
+      [&](const None&, int64_t first, int64_t last) {
+        for (int64_t i = first; i < last; ++i) {
+          const Dense<T> rows = dense(c + i * size * (by_columns ? 1 : ldc), ldc, by_columns);
+          for (int64_t k = 0; k < size; ++k) scale_row<T>(0, columns, T{}, rows, k);
+          const Dense<T> from_base{rows.at - r.index_base * size * rows.column, rows.row,
+                                   rows.column};
+          if (size == 1)
+            add_row(x[i], y, T{1}, from_base, by_pairs);
+          else
+            add_block_row(x[i], y, product, from_base);
+        }
+      });
+}
+
+}  // namespace
+}  // namespace qel::sparse
+
+using namespace qel;
+using namespace qel::sparse;
+
+#define GIVEN(a) \
+  { a##_base, a, a##_col, a##_start, a##_end }
+#define B_ROWS(T, Int, scale) Factor<T, Int>{0, b, b_col, b_start, b_end}.rows(0, scale)
+
+// Kernels with `alf` in their name take alpha, the others do without.
+#define SPMMD(name, factor, w, Int, p, T, ...)                                            \
+  QEL_EXPORT int32_t qel_sparse_##p##_csr_ng_n_spmmd_##name##f_ker_##w##_avx2(            \
+      QEL_SPMMD_F(T, Int) __VA_OPT__(, ) __VA_ARGS__) {                                   \
+    add_row(Row<T, Int>{a, a_col, count}, B_ROWS(T, Int, 1), factor, dense(c, ldc, true), \
+            by_pairs);                                                                    \
+    return 0;                                                                             \
+  }                                                                                       \
+  QEL_EXPORT int32_t qel_sparse_##p##_csr_ng_n_spmmd_##name##c_ker_##w##_avx2(            \
+      QEL_SPMMD_C(T, Int) __VA_OPT__(, ) __VA_ARGS__) {                                   \
+    if (n > 0) scale(n, 1, beta, c + offset, 1);                                          \
+    add_row(Row<T, Int>{a, a_col, count}, B_ROWS(T, Int, 1), factor, dense(c, 0, false),  \
+            by_pairs);                                                                    \
+    return 0;                                                                             \
+  }
+#define SYRKD(name, factor, layout, w, Int, p, T, ...)                                           \
+  QEL_EXPORT void qel_sparse_##p##_csr__g_n_syrkd_##name##layout##_ker_##w##_avx2(               \
+      QEL_SYRKD_N(T, Int), __VA_ARGS__ __VA_OPT__(, ) T beta, T* c, Int ldc) {                   \
+    add_upper<T, Int>(first, last, n, GIVEN(a), GIVEN(t), passed, factor, beta,                  \
+                      dense(c, ldc, #layout[0] == 'f'));                                         \
+  }                                                                                              \
+  QEL_EXPORT void qel_sparse_##p##_csr__g_t_syrkd_##name##layout##_ker_##w##_avx2(               \
+      QEL_SYRKD_T(T, Int), __VA_ARGS__ __VA_OPT__(, ) T beta, T* c, Int ldc) {                   \
+    add_outer<T, Int>(first, last, n, GIVEN(a), factor, beta, dense(c, ldc, #layout[0] == 'f')); \
+  }
+#define SYPRD(layout, w, Int, p, T)                                                              \
+  QEL_EXPORT void qel_sparse_##p##_csr__g_n_syprd_##layout##_ker_##w##_avx2(QEL_SYPRD(T, Int)) { \
+    constexpr bool by_columns = #layout[0] == 'f';                                               \
+    add_triple<T, Int>(first, last, n, k, GIVEN(a), dense(b, ldb, by_columns), alpha, beta,      \
+                       dense(c, ldc, by_columns), row);                                          \
+  }
+#define BSR_SPMMD(w, Int, p, T)                                                                  \
+  QEL_EXPORT int32_t qel_sparse_##p##_bsr_ng_n_spmmd_f_ker_##w##_avx2(QEL_BSR_SPMMD_F(T, Int)) { \
+    if (size > 0)                                                                                \
+      add_block_row(Row<T, Int>{a, a_col, count}, B_ROWS(T, Int, int64_t{size} * size),          \
+                    scaled_product(size, a_columns, b_columns, true, alpha, ldc),                \
+                    dense(c, ldc, true));                                                        \
+    return 0;                                                                                    \
+  }                                                                                              \
+  QEL_EXPORT int32_t qel_sparse_##p##_bsr_ng_n_spmmd_c_ker_##w##_avx2(QEL_BSR_SPMMD_C(T, Int)) { \
+    if (size <= 0) return 0;                                                                     \
+    if (n > 0) scale(n, size, beta, c + int64_t{offset} * size, ldc);                            \
+    add_block_row(Row<T, Int>{a, a_col, count}, B_ROWS(T, Int, int64_t{size} * size),            \
+                  scaled_product(size, a_columns, b_columns, false, alpha, ldc),                 \
+                  dense(c, ldc, false));                                                         \
+    return 0;                                                                                    \
+  }
+#define DENSE(w, Int, p, T)                    \
+  SPMMD(, T{1}, w, Int, p, T)                  \
+  SPMMD(alf_, alpha, w, Int, p, T, T alpha)    \
+  SYRKD(, T{1}, c, w, Int, p, T)               \
+  SYRKD(, T{1}, f, w, Int, p, T)               \
+  SYRKD(alf_, alpha, c, w, Int, p, T, T alpha) \
+  SYRKD(alf_, alpha, f, w, Int, p, T, T alpha) \
+  SYPRD(c, w, Int, p, T) SYPRD(f, w, Int, p, T) BSR_SPMMD(w, Int, p, T)
+QEL_SPARSE_SDCZ(DENSE)
+
+#define HANDLES(w, Int, p, T)                                                           \
+  QEL_EXPORT SparseStatus qel_sparse_##p##_spmmd_##w##_avx2(QEL_SPARSE_SPMMD(T, Int)) { \
+    return multiply_dense(operation, a, b, layout, c, ldc);                             \
+  }
+QEL_SPARSE_SDCZ(HANDLES)

@@ -1,0 +1,187 @@
+#pragma once
+
+// y += alpha * op(A) * x for matrices of small dense blocks: one vector or a dense matrix. Each
+// precision and layout has a file of its own, as the tiles take the compiler long.
+
+#include "spblas/bsr/bsr.hpp"
+
+namespace qel::spblas {
+template <Columns columns, bool by_columns, class T>
+void multiply(const BlockUse& use, const Bsr<T>& a, int64_t first, int64_t last, int64_t b,
+              int64_t n, T alpha, const Dense<const T>& x, const Dense<T>& y) {
+  if (b < 1 || n < 1) return;
+  with_size(b, [&](auto size) {
+    BlockProduct<columns, by_columns, T, decltype(size)>{use, a, size, n, alpha, x, y}(first, last);
+  });
+}
+
+// C += alpha * D * B, D being the diagonals of the diagonal blocks or, for any other code, ones.
+template <class T>
+void multiply_diagonal(bool stored, const Bsr<T>& a, int64_t m, int64_t b, int64_t n, T alpha,
+                       const Dense<const T>& x, const Dense<T>& y) {
+  const auto add = [&](int64_t r, auto term) {
+    for (int64_t j = 0; j < n; ++j) y(r, j) = term(y(r, j), x(r, j));
+  };
+  if (!stored) {
+    for (int64_t r = 0; r < m * b; ++r)
+      add(r, [&](T old, T factor) { return add_scaled(old, factor, alpha); });
+    return;
+  }
+  for (int64_t i = 0; i < m; ++i)
+    for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p)
+      for (int64_t r = 0; r < b && a.column(p) == i; ++r) {
+        const T d = scaled(a.block(p, b).at[r * (b + 1)], alpha);
+        add(i * b + r, [&](T old, T factor) {
+          return n == 1 ? add_product<true>(old, factor, d) : add_scaled(old, factor, d);
+        });
+      }
+}
+
+struct Codes {
+  int64_t op, fill, diag;
+};
+
+// One-based triangular, anti-symmetric and diagonal products handle one dense column; one column is
+// a contiguous vector, but not in one-based general products.
+template <bool by_columns, class T, class Int>
+void multiply_dense(Shape shape, Codes codes, const Int* m, const Int* n, const Int* lb,
+                    const T* alpha, const T* val, const Int* col, const Int* ptrb, const Int* ptre,
+                    const T* b, const Int* ldb, T* c, const Int* ldc, const Int* shift) {
+  using enum Shape;
+  const bool general_by_columns = by_columns && shape == general;
+  const bool has_op = shape == general || shape == symmetric || shape == hermitian;
+  if (has_op && (codes.op < 0 || codes.op > 2)) {
+    if (!general_by_columns) return;
+    codes.op = 2;
+  }
+  if (*m < 1 || *lb < 1) return;
+  const int64_t columns = by_columns && (shape == triangular || !has_op) ? 1 : *n;
+  const bool vector = columns == 1 && !general_by_columns;
+  const int64_t b_step = vector ? 1 : *ldb, c_step = vector ? 1 : *ldc;
+  const auto dense = [](auto* at, int64_t step) {
+    return Dense<std::remove_pointer_t<decltype(at)>>{at, by_columns ? 1 : step,
+                                                      by_columns ? step : 1};
+  };
+  const Dense<const T> x = dense(b, b_step);
+  const Dense<T> y = dense(c, c_step);
+  const Bsr<T> a{val, col, ptrb, ptre, *ptrb, by_columns ? 1 - int64_t{*shift} : *shift};
+  if (shape == diagonal)
+    return multiply_diagonal(codes.diag == 1, a, *m, *lb, columns, *alpha, x, y);
+  const BlockUse use = block_use(shape, codes.op, codes.fill, codes.diag);
+  const auto run = columns == 1         ? multiply<Columns::one, by_columns, T>
+                   : general_by_columns ? multiply<Columns::each, by_columns, T>
+                                        : multiply<Columns::several, by_columns, T>;
+  run(use, a, 0, *m, *lb, columns, *alpha, x, y);
+}
+
+// Upper products take x and y from the first row on.
+template <bool by_columns, bool upper, class T, class Int>
+void multiply_symmetric(QEL_BSR_MVOUT_PAR(T, Int)) {
+  if (*last < *first) return;
+  const int64_t skipped = upper ? (int64_t{*first} - 1) * *lb : 0;
+  multiply<Columns::one, by_columns>(block_use(Shape::symmetric, 0, !upper, 1),
+                                     {val, col, ptrb, ptre, *ptrb, by_columns}, *first - 1, *last,
+                                     *lb, 1, *alpha, Dense<const T>{x - skipped, 1, 1},
+                                     Dense<T>{y - skipped, 1, 1});
+}
+
+// y := beta * y + alpha * A * x.
+template <bool by_columns, class T, class Size>
+[[gnu::noinline, gnu::noclone]] void multiply_general(const Bsr<T>& a, int64_t first, int64_t last,
+                                                      Size b, T alpha, const T* x, T beta, T* y) {
+  using S = Strip<T, Size>;
+  using V = typename S::V;
+  constexpr bool totals = has_totals(constant_size<Size>);
+  constexpr bool fused = !by_columns || !std::same_as<T, double>;
+  const V factor = splat<V>(alpha), old = splat<V>(beta);
+  const bool overwrite = is_zero(beta);
+  const auto strip = [&](int64_t i, auto r) __attribute__((always_inline)) {
+    T* const to = y + i * b + r;
+    V was[1][S::regs] = {}, sum[1][S::regs] = {};
+    if (!overwrite) load_rows(to, 0, b - r, was);
+    if (!totals && !overwrite)
+#pragma GCC unroll 4
+      for (int g = 0; g < S::regs; ++g) sum[0][g] = scaled(was[0][g], old);
+    for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p) {
+      const auto block = a.block(p, b);
+      const Dense<const T> from{x + a.column(p) * b, 1, 1};
+      fetch_ahead(block);
+      if constexpr (totals) {
+        V total[1][S::regs];
+        multiply_block<by_columns, fused>(block, r, from, total);
+#pragma GCC unroll 4
+        for (int g = 0; g < S::regs; ++g) sum[0][g] = sum[0][g] + total[0][g];
+      } else {
+        add_block<fused ? term(false, constant_size<Size>, by_columns) : Term::operand_rounded,
+                  by_columns>(block, r, from, factor, sum);
+      }
+    }
+    if constexpr (totals)
+#pragma GCC unroll 4
+      for (int g = 0; g < S::regs; ++g) {
+        const V product = scaled(sum[0][g], factor);
+        sum[0][g] = overwrite ? product
+                    : fused   ? add_scaled(product, was[0][g], old)
+                              : add_product<false>(product, was[0][g], old);
+      }
+    store_rows(to, 0, b - r, sum);
+  };
+  for (int64_t i = first; i < last; ++i)
+    for_rows_of<S::rows>(
+        b, [&](auto r) __attribute__((always_inline)) { strip(i, r); });
+}
+template <bool by_columns, class T, class Int>
+void multiply_general(QEL_BSR_GEMVOUT_PAR(T, Int)) {
+  if (*last < *first || *lb < 1) return;
+  const Bsr<T> a{val, col, ptrb, ptre, *ptrb, by_columns};
+  with_size(*lb, [&](auto b) {
+    multiply_general<by_columns>(a, *first - 1, *last, b, *alpha, x, *beta, y);
+  });
+}
+
+}  // namespace qel::spblas
+
+// One-based arrays go with blocks and dense matrices by columns, zero-based ones with rows.
+#define QEL_BSR_BY_ROWS(...) QEL_BSR_PRODUCTS(0, c, false, cspblas_, __VA_ARGS__)
+#define QEL_BSR_BY_COLUMNS(...) QEL_BSR_PRODUCTS(1, f, true, , __VA_ARGS__)
+#define QEL_BSR_COMPLEX_BY_ROWS(...) \
+  QEL_BSR_BY_ROWS(__VA_ARGS__) QEL_BSR_HERMITIAN(false, cspblas_, __VA_ARGS__)
+#define QEL_BSR_COMPLEX_BY_COLUMNS(...) \
+  QEL_BSR_BY_COLUMNS(__VA_ARGS__) QEL_BSR_HERMITIAN(true, , __VA_ARGS__)
+
+#define QEL_BSR_ONE_VECTOR(base, layout, by_columns, build, Int, p, T)                            \
+  QEL_EXPORT void build##p##bsr##base##ng__##layout##__gemvout_par(QEL_BSR_GEMVOUT_PAR(T, Int)) { \
+    qel::spblas::multiply_general<by_columns, T, Int>(first, last, nullptr, lb, alpha, val, col,  \
+                                                      ptrb, ptre, x, beta, y);                    \
+  }                                                                                               \
+  QEL_BSR_SYMMETRIC(base##nsln##layout, by_columns, false, build, Int, p, T)                      \
+  QEL_BSR_SYMMETRIC(base##nsun##layout, by_columns, true, build, Int, p, T)
+#define QEL_BSR_SYMMETRIC(name, by_columns, upper, build, Int, p, T)                            \
+  QEL_EXPORT void build##p##bsr##name##__mvout_par(QEL_BSR_MVOUT_PAR(T, Int)) {                 \
+    qel::spblas::multiply_symmetric<by_columns, upper, T, Int>(first, last, nullptr, lb, alpha, \
+                                                               val, col, ptrb, ptre, x, y);     \
+  }
+
+// The last arguments are the codes that a kind of matrix takes.
+#define QEL_BSRMM_OF(name, shape, by_columns, T, Int, codes, ...)                                \
+  QEL_EXPORT void name(__VA_ARGS__, QEL_BSRMM(T, Int)) {                                         \
+    using qel::spblas::Codes;                                                                    \
+    qel::spblas::multiply_dense<by_columns, T, Int>(qel::spblas::Shape::shape, codes, m, n, lb,  \
+                                                    alpha, val, col, ptrb, ptre, b, ldb, c, ldc, \
+                                                    shift);                                      \
+  }
+#define QEL_BSRMM_OF_TRIANGLE(name, shape, by_columns, T, Int)                             \
+  QEL_BSRMM_OF(name, shape, by_columns, T, Int, (Codes{*op, *fill, *diag}), const Int* op, \
+               const Int* fill, const Int* diag)
+#define QEL_BSR_PRODUCTS(base, layout, by_columns, cspblas, build, Int, p, T)                      \
+  QEL_BSR_ONE_VECTOR(base, layout, by_columns, build, Int, p, T)                                   \
+  QEL_BSRMM_OF(build##cspblas##p##bsrmmgen, general, by_columns, T, Int, (Codes{.op = *op}),       \
+               const Int* op)                                                                      \
+  QEL_BSRMM_OF(build##cspblas##p##bsrmmskew, antisymmetric, by_columns, T, Int,                    \
+               (Codes{.fill = *fill}), const Int* fill)                                            \
+  QEL_BSRMM_OF(build##cspblas##p##bsrmmdiag, diagonal, by_columns, T, Int, (Codes{.diag = *diag}), \
+               const Int* diag)                                                                    \
+  QEL_BSRMM_OF_TRIANGLE(build##cspblas##p##bsrmmsym, symmetric, by_columns, T, Int)                \
+  QEL_BSRMM_OF_TRIANGLE(build##cspblas##p##bsrmmtr, triangular, by_columns, T, Int)
+#define QEL_BSR_HERMITIAN(by_columns, cspblas, build, Int, p, T) \
+  QEL_BSRMM_OF_TRIANGLE(build##cspblas##p##bsrmmher, hermitian, by_columns, T, Int)

@@ -1,0 +1,3 @@
+#include "spblas/bsr/product.hpp"
+
+QEL_SPBLAS_WIDTHS(QEL_BSR_BY_ROWS, s, float)

@@ -1,3 +1,0 @@
-#include "spblas/bsr_product.hpp"
-
-QEL_SPBLAS_WIDTHS(QEL_BSR_BY_ROWS, s, float)

@@ -1,3 +1,0 @@
-#include "spblas/bsr_solve.hpp"
-
-QEL_SPBLAS_CZ(QEL_BSR_SOLVES)

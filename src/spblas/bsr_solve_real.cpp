@@ -1,3 +1,0 @@
-#include "spblas/bsr_solve.hpp"
-
-QEL_SPBLAS_SD(QEL_BSR_SOLVES)

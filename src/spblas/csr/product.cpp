@@ -1,0 +1,146 @@
+// Products of two matrices in compressed rows.
+
+#include "spblas/csr/result.hpp"
+
+namespace qel::spblas {
+namespace {
+
+struct EntryOfBLeads {
+  template <class T>
+  static T first(T a, T b) {
+    return mul(b, a);
+  }
+  template <class T>
+  static T add(T sum, T a, T b) {
+    return add_product<true>(sum, b, a);
+  }
+};
+
+// C := A * B for `rows` rows; B has n columns.
+template <class T, class Int>
+Int multiply(Pass pass, int64_t rows, const Csr<T, Int>& a, const Csr<T, Int>& b, int64_t n,
+             const Result<T, Int>& c, int64_t stored) {
+  const core::Work<Int> place(n, 128);
+  if (n > 0 && !place.data) return -1;
+  std::fill_n(place.data, n, -1);
+  return c.build(
+      pass, rows, stored,
+      [&](int64_t r) { return count_columns(a[r], b, place.data - 1, Int(-2 - r)); },
+      [&](int64_t r, int64_t before, int64_t room, Int* column, T* value) {
+        return multiply_row(a[r], b, place.data - 1, before, room, column,
+                            ElementTerms<EntryOfBLeads, T>{value});
+      });
+}
+
+// The same in ascending columns and without zeros.
+template <class T, class Int>
+Int multiply_nonzero(int64_t rows, const Csr<T, Int>& a, const Csr<T, Int>& b, int64_t n,
+                     const Result<T, Int>& c) {
+  const core::Work<Int> place(n, 128), columns(n, 128);
+  const core::Work<T> values(n, 128);
+  if (n > 0 && !(place.data && columns.data && values.data)) return -1;
+  std::fill_n(place.data, n, -1);
+  return c.build(
+      Pass::single, rows, 0, [](int64_t) { return 0; },
+      [&](int64_t r, int64_t, int64_t room, Int* column, T* value) {
+        const int64_t all = multiply_row(a[r], b, place.data - 1, 0, n, columns.data,
+                                         ElementTerms<EntryOfBLeads, T>{values.data});
+        for (int64_t i = 0; i < all; ++i) place.data[columns.data[i] - 1] = -1;
+        sort_row(all, columns.data, values.data);
+        int64_t count = 0;
+        for (int64_t i = 0; i < all; ++i) {
+          if (is_zero(values.data[i])) continue;
+          if (count == room) return room + 1;
+          column[count] = columns.data[i];
+          value[count++] = values.data[i] + T{};  // no part is -0
+        }
+        return count;
+      });
+}
+
+// C := A' * B. The transpose is made as a whole: it takes the room of A and a tenth of the time.
+template <class T, class Int>
+Int multiply_transposed(Pass pass, bool conjugated, int64_t m, int64_t k, int64_t n,
+                        const Csr<T, Int>& a, const Csr<T, Int>& b, Result<T, Int> c,
+                        bool nonzero) {
+  if (pass == Pass::none) {
+    c.start[0] = 1;
+    return 0;
+  }
+  const Transposed<T, Int> t(m, k, a, conjugated, pass != Pass::count);
+  if (t.info) return t.info;
+  if (pass == Pass::count) {
+    const Int refused = multiply(pass, k, t.rows(), b, n, c, 0);
+    if (!refused) add_up(k, 1, c.start);
+    return refused;
+  }
+  c.start[0] = 1;
+  if (!nonzero) return multiply(pass, k, t.rows(), b, n, c, 0);
+  if (pass == Pass::fill) c.room = std::numeric_limits<Int>::max();
+  return multiply_nonzero(k, t.rows(), b, n, c);
+}
+
+// C += op(A) * B for the rows first to last of A. Those of its transpose lie anywhere among the k
+// rows of C.
+template <bool transposed, class T, class Int>
+void add_product(bool conjugated, int64_t first, int64_t last, int64_t k, const Csr<T, Int>& a,
+                 const Csr<T, Int>& b, T* c, int64_t ldc) {
+  for (int64_t r = first; r <= last; ++r) {
+    const Row<T, Int> left = a[r];
+    for (int64_t i = 0; i < left.count; ++i) {
+      const int64_t column = left.column[i];
+      if (transposed && (column < 1 || column > k)) continue;
+      const T x = conjugated ? conj(left.value[i]) : left.value[i];
+      const Row<T, Int> right = b[transposed ? r : column];
+      T* const row = c + (transposed ? column : r) - 1 - ldc;
+      for (int64_t j = 0; j < right.count; ++j) {
+        T& target = row[right.column[j] * ldc];
+        target = add_scaled(target, right.value[j], x);
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace qel::spblas
+
+#define MULTIPLY(build, Int, p, T)                                                               \
+  QEL_EXPORT void build##p##mcsr_notr(QEL_MCSR_NOTR(T, Int)) {                                   \
+    using namespace qel::spblas;                                                                 \
+    const Pass pass = decode_pass(*request, Pass::fill);                                         \
+    const Int row = multiply(pass, int64_t{*last} - *first + 1, one_based(a, ja, ia + *first),   \
+                             one_based(b, jb, ib), *n, result(c, jc, ic + *first - 1, nzmax),    \
+                             pass == Pass::single ? *nnz_before : 0);                            \
+    *info = row > 0 ? row + *first - 1 : row;                                                    \
+  }                                                                                              \
+  QEL_EXPORT void build##p##multcsr_trom(QEL_MULTCSR_TROM(T, Int)) {                             \
+    using namespace qel::spblas;                                                                 \
+    const Pass pass = decode_pass(*request, Pass::none);                                         \
+    *info = multiply_transposed(pass, *conjugate == 1, *m, *k, *n, one_based(a, ja, ia + 1),     \
+                                one_based(b, jb, ib), result(c, jc, ic, nzmax), false);          \
+    *blocks =                                                                                    \
+        std::min<Int>(*blocks, *k > 0 ? std::max<Int>(*k / std::max<Int>(*block, 1), 1) : 0);    \
+    if ((pass == Pass::single || pass == Pass::fill) && *info == 0 && *sort >= 0 && *sort <= 3)  \
+      sort_rows(*k, ic, 1, jc, c);                                                               \
+  }                                                                                              \
+  QEL_EXPORT void build##p##multcsr_tr(QEL_MULTCSR_TR(T, Int)) {                                 \
+    using namespace qel::spblas;                                                                 \
+    *info = multiply_transposed(decode_pass(*request, Pass::count), *conjugate != 0, *m, *k, *n, \
+                                one_based(a, ja, ia + 1), one_based(b, jb, ib),                  \
+                                result(c, jc, ic, nzmax), true);                                 \
+  }                                                                                              \
+  QEL_EXPORT void build##p##csrmultd_ker(QEL_CSRMULTD_KER(T, Int)) {                             \
+    using namespace qel::spblas;                                                                 \
+    if (*last < *first) return;                                                                  \
+    qel::scale(int64_t{*last} - *first + 1, *n, T{}, c + (*first - 1), *ldc);                    \
+    add_product<false>(*conjugate != 0, *first, *last, 0, one_based(a, ja, ia),                  \
+                       one_based(b, jb, ib), c, *ldc);                                           \
+  }                                                                                              \
+  QEL_EXPORT void build##p##csrmultd_ker_t(QEL_CSRMULTD_KER_T(T, Int)) {                         \
+    using namespace qel::spblas;                                                                 \
+    if (*k > 0) qel::scale(*k, *n, T{}, c, *ldc);                                                \
+    add_product<true>(*conjugate != 0, 1, *m, *k, one_based(a, ja, ia), one_based(b, jb, ib), c, \
+                      *ldc);                                                                     \
+  }
+QEL_SPBLAS_SD(MULTIPLY)
+QEL_SPBLAS_CZ(MULTIPLY)
