@@ -17,7 +17,7 @@
 // - write its loops as templates over the element and the index type, from the rows and sums of
 //   rows.hpp. Base and triangle are run-time values there; what changes a rounding is a template
 //   argument;
-// - stamp the exports from their tokens, as the end of csr_general.cpp does, and add the names to
+// - stamp the exports from their tokens, as the end of csr/general.cpp does, and add the names to
 //   exports.txt.
 
 #include "base/export.hpp"
