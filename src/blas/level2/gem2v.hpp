@@ -25,7 +25,7 @@ void multiply_twice(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, cons
       return y;
     };
     sum_in_lanes(m, sum, [=](int64_t i, auto& sum, int64_t count) {
-      both_products<C>(a + i + j * lda, lda, x2 + i, y1 + i, sum, update, count);
+      both_products<C, 0>(a + i + j * lda, lda, x2 + i, y1 + i, sum, update, count);
     });
     for (int c = 0; c < C; ++c)
       y2[j + c] = fma(alpha, C == 1 ? sum_pairs(sum[c]) : sum_neighbours(sum[c]), y2[j + c]);
@@ -51,9 +51,9 @@ void multiply_twice(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, cons
       };
       const T* const columns = a + i + j * lda;
       if constexpr (unit) {
-        both_products<C>(columns, lda, x2 + i, y1 + i, sum, update);
+        both_products<C, 0>(columns, lda, x2 + i, y1 + i, sum, update);
       } else {
-        both_products<C, C, false>(columns, lda, Strided<const T>{x2 + i * incx2, incx2},
+        both_products<C, 0, false>(columns, lda, Strided<const T>{x2 + i * incx2, incx2},
                                    Strided<T>{y1 + i * incy1, incy1}, sum, update);
       }
     };
