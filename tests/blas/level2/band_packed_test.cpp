@@ -279,6 +279,34 @@ TYPED_TEST(BandPacked, addresses_and_strides_change_no_bit) {
   }
 }
 
+// Beyond the caches columns are taken in larger groups. A corner that is all a matrix holds must
+// still give the bits that it gives alone.
+template <class T>
+void expect_corner_as_alone(char uplo, int64_t n) {
+  SCOPED_TRACE(testing::Message() << uplo << ' ' << n);
+  const bool upper = uplo == 'U';
+  const int64_t m = upper ? 302 : 302 + n % 2, size = m * (m + 1) / 2;
+  Random random;
+  std::vector<T> a(n * (n + 1) / 2), x(n), y(n);
+  T* const corner = upper ? a.data() : a.data() + a.size() - size;
+  for (int64_t i = 0; i < size; ++i) corner[i] = random.value<T>();
+  for (T& element : x) element = random.value<T>();
+  for (T& element : y) element = random.value<T>();
+  const int64_t first = upper ? 0 : n - m;
+  std::vector<T> alone(y.begin() + first, y.begin() + first + m);
+  const T alpha = random.value<T>(), beta = random.value<T>();
+  packed_mv<T>(uplo, m, alpha, corner, &x[first], 1, beta, alone.data(), 1);
+  packed_mv<T>(uplo, n, alpha, a.data(), x.data(), 1, beta, y.data(), 1);
+  EXPECT_TRUE(std::equal(alone.begin(), alone.end(), y.begin() + first));
+}
+TEST(BandPackedOrder, large_packed_matrices_change_no_bit) {
+  for (char uplo : {'U', 'L'})
+    for (int64_t n = 3600; n < 3604; ++n) {
+      expect_corner_as_alone<float>(uplo, n);
+      expect_corner_as_alone<double>(uplo, n);
+    }
+}
+
 // A large first term swallows what is added to it singly, but not what is summed apart.
 template <class T, class Work>
 void expect_sum(int64_t terms, double want, Work work) {

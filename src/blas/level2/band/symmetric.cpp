@@ -58,7 +58,7 @@ void add_two_pairs(const BandTriangle<const T>& a, int64_t j, T alpha, const T* 
     column[c].end = upper ? pair : j + c + a.k + 1;
     t[c] = x[j + c] * alpha;
   }
-  prefetcher.fetch(&column[0].at[column[0].begin], &column[3].at[column[3].end]);
+  prefetcher.fetch(&column[0].at[column[0].begin], &column[1].at[column[1].end]);
 #pragma GCC unroll 2
   for (int c = 0; c < 4; c += 2) {
     const auto &left = column[c], &right = column[c + 1];
@@ -79,6 +79,7 @@ void add_two_pairs(const BandTriangle<const T>& a, int64_t j, T alpha, const T* 
       y[j + c] = fma(sum[c], alpha, fma(column[c].at[j + c], t[c], y[j + c]));
   };
   if (upper) close();
+  prefetcher.fetch(&column[2].at[column[2].begin], &column[3].at[column[3].end]);
   add_band_columns(column, t, y);
   if (!upper) close();
 }

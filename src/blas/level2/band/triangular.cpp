@@ -164,8 +164,10 @@ struct BandTriangular {
   [[gnu::flatten]] void solve_transposed() const {
     using Sums = ColumnSums<T>;
     const int64_t paired_end = k > 0 ? k + (n - k) / 2 * 2 : 0;
+    Prefetcher prefetcher(upper && k >= 128 ? n * a.ld * sizeof(T) : 0);
     sweep(upper, [&](int64_t j, int64_t step) {
       const auto [at, begin, end] = beside(j);
+      prefetcher.fetch(at + begin, at + end);
       T s;
       if constexpr (adjacent)
         s = step >= k && step < paired_end ? paired_value(j, (step - k) % 2)
