@@ -151,15 +151,6 @@ struct IntegerTile {
   }
 };
 
-// The words of a panel's depth. Apart from the rest of the work the sums stay in registers.
-template <class Step, int V, int W>
-[[gnu::noinline]] void multiply_words(int64_t words, int64_t height, const char* a, const char* b,
-                                      IntegerTile<Step, V, W>* result) {
-  IntegerTile<Step, V, W> tile = *result;
-  for (; words > 0; --words, a += 4 * height, b += 4 * W) tile.template step<4>(a, b);
-  *result = tile;
-}
-
 // V vectors of rows, the last of which may have rows to spare, by W columns.
 template <class Step, int V, int W>
 [[gnu::noinline]] void multiply_tile(const IntegerProduct& x, int64_t i, int64_t j) {
@@ -176,9 +167,8 @@ template <class Step, int V, int W>
 #pragma GCC unroll 4
     for (int w = 0; w < W; ++w) tile.sum[w][v] = rows + splat<Words>(columns[w] + x.constant);
   }
-  const int64_t words = x.depth / 4;
-  multiply_words(words, height, a, b, &tile);
-  a += 4 * words * height, b += 4 * words * W;
+  for (int64_t words = x.depth / 4; words > 0; --words, a += 4 * height, b += 4 * W)
+    tile.template step<4>(a, b);
   if (x.depth & 2) tile.template step<2>(a, b), a += 2 * height, b += 2 * W;
   if (x.depth & 1) tile.template step<1>(a, b);
 #pragma GCC unroll 4
