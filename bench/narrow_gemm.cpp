@@ -53,6 +53,7 @@ void beside_sgemm(benchmark::State& state, int64_t n, double goal, Work work) {
   }                                                                                        \
   BENCHMARK(gemm_##name)                                                                   \
       ->Args({8, 0})                                                                       \
+      ->Args({16, 0})                                                                      \
       ->Args({24, 0})                                                                      \
       ->Args({100, 0})                                                                     \
       ->Args({1000, 0})                                                                    \

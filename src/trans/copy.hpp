@@ -46,26 +46,28 @@ void transpose_elements(Lines shape, Map map, Strided<const T> a, Strided<T> b) 
         for (size_t i = i0; i < std::min(shape.count, i0 + edge); ++i) b(j, i) = map(a(i, j));
 }
 
+// Lines of B that are written in turn, so that their pages stay at hand.
+inline constexpr size_t lines_in_turn = 512;
+
 // Needs at least one block in both directions. The last block of a line is moved back to end with
 // it, and the second one to begin with a cache line of B: what blocks share is written twice alike.
 template <int tiles, class T, class Map>
 void transpose_blocks(Lines shape, Map map, const T* a, size_t lda, T* b, size_t ldb) {
   using Tiles = Block<T, tiles, 1>;
   constexpr size_t height = Tiles::height, width = Tiles::width;
-  constexpr size_t panel = 512;  // lines of B that are written in turn
   const auto [m, n] = shape;
   const size_t head = is_aligned(b) ? until_line(b) % height : 0;
   const bool streamed = m * n * sizeof(T) > cached_result && tiles == 2 && is_aligned(b) &&
                         ldb * sizeof(T) % cache_line == 0;
   const auto write_panel = [&]<bool around_caches>(size_t line, size_t begin) {
-    for (size_t j = begin; j < std::min(n, begin + panel); j += width) {
+    for (size_t j = begin; j < std::min(n, begin + lines_in_turn); j += width) {
       const size_t element = std::min(j, n - width);
       Tiles block;
       block.read_transposed(map, a + line * lda + element, lda);
       block.template write<around_caches>(b + element * ldb + line, ldb);
     }
   };
-  for (size_t j = 0; j < n; j += panel)
+  for (size_t j = 0; j < n; j += lines_in_turn)
     for (size_t i = 0; i < m; i = i == 0 && head ? head : i + height) {
       const size_t line = std::min(i, m - height);
       if (streamed && line % height == head)
@@ -93,7 +95,7 @@ void transpose_squares(Lines shape, Map map, const T* a, size_t lda, T* b, size_
 }
 
 // And for large results: every line of B takes 512 bytes in one go, by way of a tile that stays in
-// the first cache.
+// the first cache. Meanwhile the next tile is fetched.
 template <class T, class Map>
 void transpose_tiles(Lines shape, Map map, const T* a, size_t lda, T* b, size_t ldb) {
   using Tiles = Block<T, 2, 1>;
@@ -101,29 +103,35 @@ void transpose_tiles(Lines shape, Map map, const T* a, size_t lda, T* b, size_t 
   alignas(cache_line) T tile[count * length];
   const auto [m, n] = shape;
   const size_t head = until_line(b);
-  for (size_t i = 0, next; i < m; i = next) {
-    next = std::min(m, i == 0 && head ? head : i + length);
-    for (size_t j = 0; j < n; j += count) {
-      const Lines part{next - i, std::min(count, n - j)};
-      const T* const from = a + i * lda + j;
-      if (part.count == length && part.length == count)
-        for (size_t line = 0; line < length; line += Tiles::height)
-          for (size_t k = 0; k < count; k += Tiles::width) {
-            const T* const corner = from + line * lda + k;
-            for (size_t ahead = 0; ahead < Tiles::height; ++ahead)
-              __builtin_prefetch(corner + ahead * lda + count, 0, 2);  // for the next tile
-            Tiles block;
-            block.read_transposed(map, corner, lda);
-            block.write(tile + k * length + line, length);
-          }
-      else
-        transpose(part, map, Strided<const T>{from, lda, 1}, Strided<T>{tile, length, 1});
-      for (size_t k = 0; k < part.length; ++k)
-        write_line<true>(
-            part.count, b + (j + k) * ldb + i,
-            [line = tile + k * length](auto v, size_t at) { return load<decltype(v)>(line + at); });
+  const auto read_tile = [&](Lines part, const T* from) {
+    if (part.count < length || part.length < count)
+      return transpose(part, map, Strided<const T>{from, lda, 1}, Strided<T>{tile, length, 1});
+    for (size_t line = 0; line < length; line += Tiles::height)
+      for (size_t k = 0; k < count; k += Tiles::width) {
+        Tiles block;
+        block.read_transposed(map, from + line * lda + k, lda);
+        block.write(tile + k * length + line, length);
+      }
+  };
+  for (size_t begin = 0; begin < n; begin += lines_in_turn)
+    for (size_t i = 0, next; i < m; i = next) {
+      next = std::min(m, i == 0 && head ? head : i + length);
+      const size_t end = std::min(n, begin + lines_in_turn);
+      for (size_t j = begin; j < end; j += count) {
+        const Lines part{next - i, std::min(count, end - j)};
+        read_tile(part, a + i * lda + j);
+        const T* ahead = j + count < end ? a + i * lda + j + count : a + next * lda + begin;
+        for (size_t k = 0; k < part.length; ++k) {
+          for (size_t line = 0; line < length / count; ++line, ahead += lda)
+            for (size_t at = 0; at < count; at += cache_line / sizeof(T))
+              __builtin_prefetch(ahead + at, 0, 2);
+          write_line<true>(part.count, b + (j + k) * ldb + i,
+                           [line = tile + k * length](auto v, size_t at) {
+                             return load<decltype(v)>(line + at);
+                           });
+        }
+      }
     }
-  }
   _mm_sfence();
 }
 

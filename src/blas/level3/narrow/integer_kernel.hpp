@@ -126,6 +126,7 @@ struct LineOffsets {
 struct IntegerProduct {
   int64_t m, n, depth;
   const char *a, *b;
+  int64_t from_column;  // in bytes, where B is no panel but columns as they lie; else 0
   LineOffsets rows, columns;
   uint32_t constant;
   bool accumulate;
@@ -138,33 +139,24 @@ struct IntegerTile {
   Words sum[W][V];
 
   template <int bytes>
-  [[gnu::always_inline]] void step(const char* a, const char* b) {
+  [[gnu::always_inline]] void step(const char* a, const char* b, int64_t from_column) {
     Words rows[V];
 #pragma GCC unroll 4
     for (int v = 0; v < V; ++v) rows[v] = load_lines<bytes>(a + v * Words::lanes * bytes);
 #pragma GCC unroll 4
     for (int w = 0; w < W; ++w) {
-      const Words column = splat_line<bytes>(b + w * bytes);
+      const Words column = splat_line<bytes>(b + w * from_column);
 #pragma GCC unroll 4
       for (int v = 0; v < V; ++v) sum[w][v] = Step::step(sum[w][v], rows[v], column);
     }
   }
 };
 
-// The words of a panel's depth. Apart from the rest of the work the sums stay in registers.
-template <class Step, int V, int W>
-[[gnu::noinline]] void multiply_words(int64_t words, int64_t height, const char* a, const char* b,
-                                      IntegerTile<Step, V, W>* result) {
-  IntegerTile<Step, V, W> tile = *result;
-  for (; words > 0; --words, a += 4 * height, b += 4 * W) tile.template step<4>(a, b);
-  *result = tile;
-}
-
 // V vectors of rows, the last of which may have rows to spare, by W columns.
 template <class Step, int V, int W>
 [[gnu::noinline]] void multiply_tile(const IntegerProduct& x, int64_t i, int64_t j) {
   const int64_t height = std::min<int64_t>(V * Words::lanes, x.m - i);
-  const char *a = x.a + i * x.depth, *b = x.b + j * x.depth;
+  const char *a = x.a + i * x.depth, *b = x.b + j * (x.from_column ? x.from_column : x.depth);
   for (int w = 0; w < W; ++w)  // C comes from afar while the sums are formed
     for (int64_t r = 0; r < height + 15; r += 16)
       __builtin_prefetch(x.c + i + std::min(r, height - 1) + (j + w) * x.ldc);
@@ -176,11 +168,15 @@ template <class Step, int V, int W>
 #pragma GCC unroll 4
     for (int w = 0; w < W; ++w) tile.sum[w][v] = rows + splat<Words>(columns[w] + x.constant);
   }
-  const int64_t words = x.depth / 4;
-  multiply_words(words, height, a, b, &tile);
-  a += 4 * words * height, b += 4 * words * W;
-  if (x.depth & 2) tile.template step<2>(a, b), a += 2 * height, b += 2 * W;
-  if (x.depth & 1) tile.template step<1>(a, b);
+  const auto multiply_groups = [&]<int bytes>(int64_t count) {
+    const int64_t from_column = x.from_column ? x.from_column : bytes;
+    const int64_t from_group = x.from_column ? bytes : bytes * W;
+    for (; count > 0; --count, a += bytes * height, b += from_group)
+      tile.template step<bytes>(a, b, from_column);
+  };
+  multiply_groups.template operator()<4>(x.depth / 4);
+  multiply_groups.template operator()<2>(x.depth / 2 % 2);
+  multiply_groups.template operator()<1>(x.depth % 2);
 #pragma GCC unroll 4
   for (int w = 0; w < W; ++w)
 #pragma GCC unroll 4

@@ -42,27 +42,31 @@ void pack_block(Matrix source, IntegerMatDesc* panels, const float*, const int64
 }
 
 template <class Step>
-void multiply_block(const float*, Matrix a, Matrix b, const float* beta, Matrix c, const void*,
-                    const OffsetKind* offsetc) {
+IntegerProduct product_of(Matrix a, Matrix b, float beta, Matrix c, OffsetKind kind) {
   const auto words = [](const void* p) { return static_cast<const uint32_t*>(p); };
   const uint32_t ao = value<typename Step::A>(a->offset), bo = value<typename Step::B>(b->offset);
   const uint32_t* const co = words(c->offset);
-  const OffsetKind kind = *offsetc;
-  multiply<Step>({.m = c->rows,
-                  .n = c->cols,
-                  .depth = a->rows * int64_t(sizeof(typename Step::A)),
-                  .a = static_cast<const char*>(a->base),
-                  .b = static_cast<const char*>(b->base),
-                  .rows = {.factor = bo,
-                           .sums = bo ? words(a->sums) : nullptr,
-                           .own = kind == OffsetKind::by_row ? co : nullptr},
-                  .columns = {.factor = ao,
-                              .sums = ao ? words(b->sums) : nullptr,
-                              .own = kind == OffsetKind::by_column ? co : nullptr},
-                  .constant = uint32_t(a->rows) * ao * bo + (kind == OffsetKind::fixed ? *co : 0),
-                  .accumulate = *beta != 0,
-                  .c = static_cast<uint32_t*>(c->base),
-                  .ldc = c->ld});
+  return {.m = c->rows,
+          .n = c->cols,
+          .depth = a->rows * int64_t(sizeof(typename Step::A)),
+          .a = static_cast<const char*>(a->base),
+          .b = static_cast<const char*>(b->base),
+          .rows = {.factor = bo,
+                   .sums = bo ? words(a->sums) : nullptr,
+                   .own = kind == OffsetKind::by_row ? co : nullptr},
+          .columns = {.factor = ao,
+                      .sums = ao ? words(b->sums) : nullptr,
+                      .own = kind == OffsetKind::by_column ? co : nullptr},
+          .constant = uint32_t(a->rows) * ao * bo + (kind == OffsetKind::fixed ? *co : 0),
+          .accumulate = beta != 0,
+          .c = static_cast<uint32_t*>(c->base),
+          .ldc = c->ld};
+}
+
+template <class Step>
+void multiply_block(const float*, Matrix a, Matrix b, const float* beta, Matrix c, const void*,
+                    const OffsetKind* offsetc) {
+  multiply<Step>(product_of<Step>(a, b, *beta, c, *offsetc));
 }
 
 // ---- choosing them ----
@@ -145,11 +149,17 @@ bool integer_gemm_in_one_block(const IntegerOpDesc& op, Matrix a, Matrix b, Matr
   with_step<A>(core::qel_serv_cpuhasavxvnni(), [&]<class Step>(Step) {
     const auto pack_a =
         is_transposed(a) ? pack_block<Step, true, true> : pack_block<Step, true, false>;
-    const auto pack_b =
-        is_transposed(b) ? pack_block<Step, false, true> : pack_block<Step, false, false>;
     pack_a(a, &left, nullptr, nullptr, op.bo);
-    pack_b(b, &right, nullptr, nullptr, op.ao);
-    multiply_block<Step>(nullptr, &left, &right, &op.beta, c, nullptr, &op.offsetc);
+    IntegerProduct product = product_of<Step>(&left, &right, op.beta, c, op.offsetc);
+    if (is_transposed(b)) {
+      pack_block<Step, false, true>(b, &right, nullptr, nullptr, op.ao);
+    } else if (value<A>(op.ao)) {
+      pack_block<Step, false, false>(b, &right, nullptr, nullptr, op.ao);
+    } else {  // columns without sums are read where they lie
+      product.b = static_cast<const char*>(b->base);
+      product.from_column = b->ld * sizeof(B);
+    }
+    multiply<Step>(product);
   });
   return true;
 }
