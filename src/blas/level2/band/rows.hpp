@@ -16,12 +16,12 @@ inline void in_fixed_rows(X x, int64_t begin, int64_t end, const Body& body) {
   in_rows(x, begin, end, body);
 }
 
-// Fetches neighbouring columns of a band into the first cache, a page ahead of their use. The
+// Fetches neighbouring columns of a band into the first cache, two pages ahead of their use. The
 // processor does so by itself only where a loop walks through one column after another, and is
 // slowed down by prefetching from more than one place. A matrix that fits the second cache needs
 // none of it.
 class Prefetcher {
-  static constexpr int64_t ahead = 4096, line = 64, second_cache = 1 << 20;
+  static constexpr int64_t ahead = 8192, line = 64, second_cache = 1 << 20;
   uintptr_t next;
 
  public:
