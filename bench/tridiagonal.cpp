@@ -38,7 +38,8 @@ void dgtts2(benchmark::State& state) {
     qel_lapack_ps_avx2_dgtts2(&plain, &n, &columns, off, d, off, off, ipiv.data(), b, &n);
   });
 }
-#define ORDERS Args({2, 1})->Args({100, 1})->Args({100, 64})->Args({1000000, 8})
+#define ORDERS \
+  Args({2, 1})->Args({2, 2})->Args({100, 1})->Args({100, 2})->Args({100, 64})->Args({1000000, 8})
 BENCHMARK(ddttrsb)->ORDERS;
 BENCHMARK(dptts2)->ORDERS;
 BENCHMARK(dgtts2)->ORDERS;

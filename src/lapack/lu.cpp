@@ -81,7 +81,7 @@ template <class Rounding, class T>
 void invert_factors(int64_t n, T* a, int64_t lda, const int64_t* ipiv, T* work, int64_t lwork,
                     int64_t* info) {
   if (lwork != -1 && n != 0)
-    with_size<1, 8>(n, [&](auto order) {
+    with_size<1, 10>(n, [&](auto order) {
       constexpr int64_t fixed = constant_size<decltype(order)>;
       if constexpr (fixed > 0)
         *info = invert_small<Rounding, fixed>(a, lda, ipiv);

@@ -181,10 +181,10 @@ int64_t invert_small(T* a, int64_t lda, const int64_t* ipiv) {
   for (int64_t j = 0; j < n; ++j)
     if (is_zero(a[j * lda + j])) return j + 1;
   Square x(a, lda);
-#pragma GCC unroll 8
+#pragma GCC unroll 10
   for (int j = 0; j < n; ++j) {
     const V inverse = splat<V>(Rounding::reciprocal(a[j * (lda + 1)]));
-#pragma GCC unroll 8
+#pragma GCC unroll 10
     for (int k = 0; k < j; ++k) {
       const V factor = splat<V>(x(k, j));
 #pragma GCC unroll 4
@@ -197,9 +197,9 @@ int64_t invert_small(T* a, int64_t lda, const int64_t* ipiv) {
       x[j][p] = select(x.before(j, p), Rounding::negated_product(x[j][p], inverse),
                        select(x.before(j + 1, p), inverse, V{}));
   }
-#pragma GCC unroll 8
+#pragma GCC unroll 10
   for (int j = n - 2; j >= 0; --j)
-#pragma GCC unroll 8
+#pragma GCC unroll 10
     for (int k = j + 1; k < n; ++k)
 #pragma GCC unroll 4
       for (int p = 0; p < parts; ++p)

@@ -22,14 +22,14 @@ class SmallSquare {
   }
 
   [[gnu::always_inline]] SmallSquare(const T* a, int64_t lda) {
-#pragma GCC unroll 8
+#pragma GCC unroll 10
     for (int j = 0; j < n; ++j)
 #pragma GCC unroll 4
       for (int p = 0; p < parts; ++p)
         x_[j][p] = load_partial<V>(a + j * lda + p * lanes, std::min(lanes, n - p * lanes));
   }
   [[gnu::always_inline]] void store_to(T* a, int64_t lda) const {
-#pragma GCC unroll 8
+#pragma GCC unroll 10
     for (int j = 0; j < n; ++j)
 #pragma GCC unroll 4
       for (int p = 0; p < parts; ++p)

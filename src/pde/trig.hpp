@@ -47,9 +47,8 @@ class Trig {
   void forward(void* work, const In& in, const Out& out) const {
     switch (kind_) {
       case Kind::sine1:
-        return sine1(work, in, out);
       case Kind::cosine1:
-        return cosine1(work, in, out);
+        return either_way(work, in, out);
       case Kind::cosine2:
         return cosine3(work, in, out);
       case Kind::sine2:
@@ -64,9 +63,8 @@ class Trig {
   void backward(void* work, const In& in, const Out& out) const {
     switch (kind_) {
       case Kind::sine1:
-        return sine1(work, in, out);
       case Kind::cosine1:
-        return cosine1(work, in, out);
+        return either_way(work, in, out);
       case Kind::cosine2:
         return cosine2(work, in, out);
       case Kind::sine2:
@@ -83,6 +81,11 @@ class Trig {
   }
 
  private:
+  template <class In, class Out>
+  void either_way(void* work, const In& in, const Out& out) const {
+    kind_ == Kind::sine1 ? sine1(work, in, out) : cosine1(work, in, out);
+  }
+
   struct Turn {
     T c, s;
   };

@@ -23,28 +23,39 @@ inline V less_product(V sum, V element, V x, bool x_leads) {
 
 // ---- plain: each solved element is taken off all rows that follow ----
 
+// How the precisions differ in a group of columns. Real products are fused and know none of it.
+struct GroupOrder {
+  bool x_leads = false;        // in complex products
+  bool x_leads_first = false;  // in those with the first column of the group
+  bool first_last = false;     // that column comes after the others
+  bool from_left = false;      // beyond the group, columns go from left to right
+};
+template <class T>
+constexpr GroupOrder group_order(bool upper, bool unit_diagonal, bool unit_stride) {
+  if (std::same_as<T, ComplexFloat>) return {.x_leads = true};
+  if (!std::same_as<T, ComplexDouble>) return {};
+  return {.x_leads_first = unit_diagonal && (!unit_stride || !upper),
+          .first_last = !unit_diagonal && !unit_stride,
+          .from_left = upper};
+}
+
 template <int C, bool unit_stride, class T>
 void solve_columns(bool upper, bool unit_diagonal, int64_t n, int64_t first, const T* a,
                    int64_t lda, T* x) {
-  constexpr bool single_complex = std::same_as<T, ComplexFloat>,
-                 double_complex = std::same_as<T, ComplexDouble>;
+  const GroupOrder order = group_order<T>(upper, unit_diagonal, unit_stride);
   ColumnGroup<C, T> group(!upper, first, a, lda);
   T solved[C];
-  // The first column of a group is special in double complex precision.
-  const bool first_last = double_complex && !unit_stride && !unit_diagonal;
-  const bool first_x_leads = double_complex && unit_diagonal && (!unit_stride || !upper);
   for (int k = 0; k < C; ++k) {
     T s = x[group.at[k]];
     for (int i = 0; i < k; ++i) {
-      const int from = first_last ? (i + 1) % k : i;
+      const int from = order.first_last ? (i + 1) % k : i;
       s = less_product(s, group(k, from), solved[from],
-                       single_complex || (first_x_leads && from == 0));
+                       order.x_leads || (order.x_leads_first && from == 0));
     }
     x[group.at[k]] = solved[k] = unit_diagonal ? s : divided(s, group(k, k));
   }
 
-  // Beyond the group that precision takes the columns from left to right.
-  if (double_complex && upper) {
+  if (order.from_left) {
     std::reverse(group.column, group.column + C);
     std::reverse(solved, solved + C);
   }
@@ -58,12 +69,13 @@ void solve_columns(bool upper, bool unit_diagonal, int64_t n, int64_t first, con
     });
   };
   const int64_t begin = upper ? 0 : first + C, end = upper ? first + 1 - C : n;
-  if (single_complex && !unit_stride) {  // x leads in what is left of fours, far from the diagonal
+  if (std::same_as<T, ComplexFloat> &&
+      !unit_stride) {  // x leads in what is left of fours, far from the diagonal
     const int64_t left = (end - begin) % 4, split = upper ? begin + left : end - left;
     take_off(begin, split, upper);
     take_off(split, end, !upper);
   } else {
-    take_off(begin, end, single_complex);
+    take_off(begin, end, order.x_leads);
   }
 }
 

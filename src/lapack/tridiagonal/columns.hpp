@@ -51,7 +51,9 @@ inline E minus_product(E c, E x, E e) {
 
 template <class T, int width, int tiles>
 class ColumnTiles {
-  static constexpr int rows = width == 1 ? 1 : width * sizeof(Real<T>) / sizeof(T);
+  // Rows that are read and written together. Two lanes are as fast one by one, and need not wait
+  // for a row that was just stored alone.
+  static constexpr int rows = width <= 2 ? 1 : width * sizeof(Real<T>) / sizeof(T);
 
  public:
   using V = Pack<Real<T>, width>;
@@ -78,25 +80,27 @@ class ColumnTiles {
   [[gnu::always_inline]] void sweep(int64_t first, int64_t count, Memory (&memory)[tiles],
                                     Coefficients coefficients, Step step) const {
     int64_t i = first;
-    for (; count >= rows; count -= rows, i += way * rows) {
-      decltype(coefficients(i)) c[rows];
+    if constexpr (rows > 1)
+      for (; count >= rows; count -= rows, i += way * rows) {
+        decltype(coefficients(i)) c[rows];
 #pragma GCC unroll 8
-      for (int r = 0; r < rows; ++r) c[r] = coefficients(i + way * r);
-      const int64_t low = way > 0 ? i : i - rows + 1;
+        for (int r = 0; r < rows; ++r) c[r] = coefficients(i + way * r);
+        const int64_t low = way > 0 ? i : i - rows + 1;
 #pragma GCC unroll 4
-      for (int t = 0; t < tiles; ++t) {
-        Row x[rows];
-        load_tile(t, low, x);
+        for (int t = 0; t < tiles; ++t) {
+          Row x[rows];
+          load_tile(t, low, x);
 #pragma GCC unroll 8
-        for (int r = 0; r < rows; ++r) {
-          Row& row = x[way > 0 ? r : rows - 1 - r];
-          row = step(c[r], row, memory[t]);
+          for (int r = 0; r < rows; ++r) {
+            Row& row = x[way > 0 ? r : rows - 1 - r];
+            row = step(c[r], row, memory[t]);
+          }
+          store_tile(t, low + shift, x);
         }
-        store_tile(t, low + shift, x);
       }
-    }
     for (; count > 0; --count, i += way) {
       const auto c = coefficients(i);
+#pragma GCC unroll 4
       for (int t = 0; t < tiles; ++t) put(t, i + shift, step(c, element(t, i), memory[t]));
     }
   }
@@ -107,7 +111,7 @@ class ColumnTiles {
     if constexpr (width == 1) {
       return column[0][i];
     } else {
-      Row row;
+      Row row{};
 #pragma GCC unroll 8
       for (int c = 0; c < width; ++c) {
         const T x = column[c][i];
@@ -136,49 +140,44 @@ class ColumnTiles {
   // The parts of a complex column are as good as rows of their own.
   [[gnu::always_inline]] void load_tile(int t, int64_t i, Row (&x)[rows]) const {
     T* const* column = column_ + t * width;
-    if constexpr (width == 1) {
-      x[0] = column[0][i];
-    } else {
-      V tile[width];
+    V tile[width];
 #pragma GCC unroll 8
-      for (int c = 0; c < width; ++c) tile[c] = load<V>(column[c] + i);
-      transpose(tile);
+    for (int c = 0; c < width; ++c) tile[c] = load<V>(column[c] + i);
+    transpose(tile);
 #pragma GCC unroll 8
-      for (int r = 0; r < rows; ++r)
-        if constexpr (Complex<T>)
-          x[r] = {tile[2 * r], tile[2 * r + 1]};
-        else
-          x[r] = tile[r];
-    }
+    for (int r = 0; r < rows; ++r)
+      if constexpr (Complex<T>)
+        x[r] = {tile[2 * r], tile[2 * r + 1]};
+      else
+        x[r] = tile[r];
   }
   [[gnu::always_inline]] void store_tile(int t, int64_t i, const Row (&x)[rows]) const {
     T* const* column = column_ + t * width;
-    if constexpr (width == 1) {
-      column[0][i] = x[0];
-    } else {
-      V tile[width];
+    V tile[width];
 #pragma GCC unroll 8
-      for (int r = 0; r < rows; ++r)
-        if constexpr (Complex<T>)
-          tile[2 * r] = x[r].re, tile[2 * r + 1] = x[r].im;
-        else
-          tile[r] = x[r];
-      transpose(tile);
+    for (int r = 0; r < rows; ++r)
+      if constexpr (Complex<T>)
+        tile[2 * r] = x[r].re, tile[2 * r + 1] = x[r].im;
+      else
+        tile[r] = x[r];
+    transpose(tile);
 #pragma GCC unroll 8
-      for (int c = 0; c < width; ++c) store(column[c] + i, tile[c]);
-    }
+    for (int c = 0; c < width; ++c) store(column[c] + i, tile[c]);
   }
 
   T* column_[width * tiles];
 };
 
-// Calls work with all columns of B, in groups.
+// Calls work with all columns of B, in groups; the last few share half a register where they fit.
 template <class T, class Work>
 void for_column_groups(int64_t columns, T* b, int64_t ldb, const Work& work) {
   constexpr int width = Vec<Real<T>>::lanes, tiles = 2;
   for (; columns > width; columns -= tiles * width, b += tiles * width * ldb)
     work(ColumnTiles<T, width, tiles>(b, ldb, std::min<int64_t>(columns, tiles * width)));
-  if (columns > 0) work(ColumnTiles<T, width, 1>(b, ldb, columns));
+  if (columns > width / 2)
+    work(ColumnTiles<T, width, 1>(b, ldb, columns));
+  else if (columns > 0)
+    work(ColumnTiles<T, width / 2, 1>(b, ldb, columns));
 }
 
 // The same where a single column has no code of its own.

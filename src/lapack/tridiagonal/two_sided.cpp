@@ -134,13 +134,13 @@ void solve(int64_t n, const T* dl, const T* d, const T* du, bool below_first, co
   using Row = typename Group::Row;
   const int64_t middle = n / 2;
   Row last[Group::count];
-  const auto subtract_above = [&](int64_t first, int64_t count) {
+  const auto subtract_above = [&](int64_t first, int64_t count) __attribute__((always_inline)) {
     b.get(first, last);
     b.template sweep<1>(
         first + 1, count, last, [=](int64_t i) { return dl[i - 1]; },
         [](T factor, Row x, Row& last) { return last = eliminate(x, spread<Row>(factor), last); });
   };
-  const auto substitute = [&](int64_t first, int64_t count) {
+  const auto substitute = [&](int64_t first, int64_t count) __attribute__((always_inline)) {
     b.template sweep<-1>(
         first, count, last,
         [=](int64_t i) {
@@ -152,7 +152,7 @@ void solve(int64_t n, const T* dl, const T* d, const T* du, bool below_first, co
         });
   };
   // A row that has taken its terms already.
-  const auto scale = [&](int64_t i) {
+  const auto scale = [&](int64_t i) __attribute__((always_inline)) {
     b.get(i, last);
     for (Row& row : last) row = times(row, spread<Row>(d[i]));
     b.set(i, last);

@@ -52,7 +52,7 @@ struct Blocks {
   bool a_is_packed;  // all of it, by the caller
 
   int64_t k = a.cols;
-  int64_t strip = info.blocking.kernel_flag ? 24 : 16;  // as high as a panel
+  int64_t strip = strip_height(info.blocking.kernel_flag);
   int64_t mb = a_is_packed ? 9984 : bufs.mb, nb = bufs.nb;
   // Within panels that go on, a block begins with a whole word.
   int64_t kb = a_is_packed ? std::max<int64_t>(bufs.kb / 4 * 4, 4) : bufs.kb;

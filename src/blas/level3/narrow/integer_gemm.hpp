@@ -14,6 +14,9 @@ inline int32_t round_i32(double x) {
   return static_cast<int32_t>(x < highest ? x : highest);
 }
 
+// Rows of a panel of A, with dot-product instructions and without.
+constexpr int64_t strip_height(bool dot_products) { return dot_products ? 24 : 16; }
+
 const char* integer_gemm_name(int64_t elem_size);
 
 // What the records of a call hold, apart from what depends on the processor.

@@ -98,8 +98,8 @@ void choose_routines(bool a_transposed, bool b_transposed, IntegerKernelInfo* in
 
 uint64_t validate_blocking(blk_info* blocking) {
   const bool alternative = blocking->mode == blk_info::no_copy;
-  return settle_blocking(blocking->kernel_flag && !alternative ? 24 : 16, alternative ? 6 : 4, 16,
-                         blocking);
+  return settle_blocking(strip_height(blocking->kernel_flag && !alternative), alternative ? 6 : 4,
+                         16, blocking);
 }
 
 }  // namespace
@@ -110,7 +110,7 @@ void default_integer_blocking(blk_info* blocking) {
                .k_unroll = 1,
                .vector_elems = 16,
                .validate = validate_blocking};
-  blocking->m_r = blocking->kernel_flag ? 24 : 16;
+  blocking->m_r = strip_height(blocking->kernel_flag);
 }
 
 template <class A, class B>
