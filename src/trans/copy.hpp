@@ -102,7 +102,7 @@ void transpose_tiles(Lines shape, Map map, const T* a, size_t lda, T* b, size_t 
   constexpr size_t length = 512 / sizeof(T), count = 256 / sizeof(T);
   alignas(cache_line) T tile[count * length];
   const auto [m, n] = shape;
-  const size_t head = until_line(b);
+  const size_t head_of_a = until_line(a), head_of_b = until_line(b);
   const auto read_tile = [&](Lines part, const T* from) {
     if (part.count < length || part.length < count)
       return transpose(part, map, Strided<const T>{from, lda, 1}, Strided<T>{tile, length, 1});
@@ -113,10 +113,10 @@ void transpose_tiles(Lines shape, Map map, const T* a, size_t lda, T* b, size_t 
         block.write(tile + k * length + line, length);
       }
   };
-  for (size_t begin = 0; begin < n; begin += lines_in_turn)
+  for (size_t begin = 0, end; begin < n; begin = end) {
+    end = std::min(n, begin == 0 && head_of_a ? head_of_a : begin + lines_in_turn);
     for (size_t i = 0, next; i < m; i = next) {
-      next = std::min(m, i == 0 && head ? head : i + length);
-      const size_t end = std::min(n, begin + lines_in_turn);
+      next = std::min(m, i == 0 && head_of_b ? head_of_b : i + length);
       for (size_t j = begin; j < end; j += count) {
         const Lines part{next - i, std::min(count, end - j)};
         read_tile(part, a + i * lda + j);
@@ -132,6 +132,7 @@ void transpose_tiles(Lines shape, Map map, const T* a, size_t lda, T* b, size_t 
         }
       }
     }
+  }
   _mm_sfence();
 }
 
