@@ -1,5 +1,7 @@
 #pragma once
 
+// The element types of all routines, beside float and double.
+
 #include <concepts>
 #include <cstddef>
 #include <cstdint>

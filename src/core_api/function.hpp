@@ -1,5 +1,7 @@
 #pragma once
 
+// Declares a function of the core library, which is found by its name at the first call.
+
 #include "base/export.hpp"
 #include "frame/bind.hpp"
 

@@ -1,5 +1,7 @@
 #pragma once
 
+// The core library's LU factorisation, and solutions from it. Everything goes by address.
+
 #include "core_api/function.hpp"
 
 #define LU(p, T)                                                                              \

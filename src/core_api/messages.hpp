@@ -1,5 +1,7 @@
 #pragma once
 
+// The core library's catalogue of texts, and how a function with any number of values is bound.
+
 #include "core_api/function.hpp"
 
 namespace qel {

@@ -1,5 +1,7 @@
 #pragma once
 
+// Vectors, full and compressed ones, and plane rotations. Everything goes by address.
+
 #include "kernel_api/function.hpp"
 
 namespace qel {

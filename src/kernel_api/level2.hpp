@@ -1,5 +1,8 @@
 #pragma once
 
+// A matrix and vectors: products, solutions and updates. Band and packed matrices are in
+// level2_band.hpp. Everything goes by address.
+
 #include "kernel_api/function.hpp"
 
 // ---- products and solutions ----

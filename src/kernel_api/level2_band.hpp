@@ -1,5 +1,8 @@
 #pragma once
 
+// Products, solutions and updates with vectors for matrices in band and packed storage. Everything
+// goes by address.
+
 #include "kernel_api/function.hpp"
 
 #define GBMV(p, T)                                                                            \

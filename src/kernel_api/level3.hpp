@@ -1,5 +1,8 @@
 #pragma once
 
+// Products, updates and solutions with whole matrices; gemm.hpp has the relatives of GEMM.
+// Everything goes by address.
+
 #include "kernel_api/function.hpp"
 
 #define GEMM(p, T)                                                                              \

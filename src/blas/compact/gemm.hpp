@@ -1,5 +1,7 @@
 #pragma once
 
+// What real and complex products of compact batches share, with the macro that exports them.
+
 #include "blas/compact/tile.hpp"
 
 namespace qel::compact {

@@ -1,5 +1,7 @@
 #pragma once
 
+// Dot products.
+
 #include "blas/level1/map.hpp"
 #include "blas/level1/sum.hpp"
 

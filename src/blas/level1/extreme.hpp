@@ -1,5 +1,7 @@
 #pragma once
 
+// The largest or smallest magnitude of a vector, and where it stands.
+
 #include <algorithm>
 #include <cfenv>
 #include <limits>

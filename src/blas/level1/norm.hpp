@@ -1,5 +1,7 @@
 #pragma once
 
+// Sums of magnitudes and Euclidean norms.
+
 #include <cmath>
 
 #include "blas/level1/magnitude.hpp"

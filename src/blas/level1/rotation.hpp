@@ -1,5 +1,7 @@
 #pragma once
 
+// Plane rotations, plain and modified ones: how they are set up and applied.
+
 #include <cmath>
 #include <utility>
 

@@ -1,5 +1,7 @@
 #pragma once
 
+// The register tile, in which products of packed panels are summed.
+
 #include "blas/level3/blocked/panels.hpp"
 #include "simd/vec.hpp"
 

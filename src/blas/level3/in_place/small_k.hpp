@@ -1,5 +1,7 @@
 #pragma once
 
+// C += alpha * op(A) * op(B) for complex matrices of at most ten rows, columns and terms.
+
 #include <algorithm>
 
 #include "base/dispatch.hpp"

@@ -1,5 +1,7 @@
 #pragma once
 
+// What the files behind products of small integers share.
+
 #include <cmath>
 
 #include "blas/level3/narrow/integer_records.hpp"

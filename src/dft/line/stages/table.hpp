@@ -1,5 +1,8 @@
 #pragma once
 
+// Finds the stage for a radix. Each kind and precision has a file of its own, as stages take the
+// compiler long.
+
 #include "dft/line/stage.hpp"
 
 namespace qel::dft {
