@@ -26,7 +26,7 @@ constexpr SparseMatrixDescriptor general{SparseMatrixKind::general};
 // ---- what the LU smoother works with ----
 
 template <class T, class Int>
-struct LuRows : Plan, Kernels<T, Int> {
+struct LuRows : Plan {
   std::unique_ptr<MatrixRecord<Int>> own;  // rows without their diagonal, or blocks by rows
   const MatrixRecord<Int>* rows;
   Array<T> diagonal;  // its elements, or the inverses of its blocks

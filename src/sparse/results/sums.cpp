@@ -1,6 +1,7 @@
 // One row of a sum of sparse matrices, for elements and blocks.
 
 #include "base/compressed.hpp"
+#include "base/dispatch.hpp"
 #include "kernel_api/sparse_products.hpp"
 #include "sparse/orders.hpp"
 
@@ -66,12 +67,6 @@ void add_unsorted(Size size, const Summand<T, Int>& a, const Summand<T, Int>& b,
   for (int64_t i = 0; i < a.row.count; ++i) place[a.row.column[i] - a.base] = 0;
 }
 
-// Single elements are blocks of a constant size.
-template <class Add>
-void with_size(int64_t size, const Add& add) {
-  size == 1 ? add(std::integral_constant<int64_t, 1>{}) : add(size);
-}
-
 }  // namespace
 }  // namespace qel::sparse
 
@@ -81,12 +76,12 @@ using namespace qel::sparse;
   { {a, a##_col, int64_t{*a##_end} - *a##_start}, a##_base, a##_columns != 0 }
 #define ADD(w, Int, p, T)                                                                      \
   QEL_EXPORT void qel_sparse_##p##_add_sorted_ker_##w##_avx2(QEL_ADD_SORTED(T, Int)) {         \
-    with_size(size, [&](auto n) {                                                              \
+    qel::with_size<1, 1>(size, [&](auto n) {                                                   \
       add_sorted<T, Int>(n, OPERAND(a), OPERAND(b), c_base, c_columns != 0, c_col, c, alpha);  \
     });                                                                                        \
   }                                                                                            \
   QEL_EXPORT void qel_sparse_##p##_add_unsorted_ker_##w##_avx2(QEL_ADD_UNSORTED(T, Int)) {     \
-    with_size(size, [&](auto n) {                                                              \
+    qel::with_size<1, 1>(size, [&](auto n) {                                                   \
       add_unsorted<T, Int>(n, OPERAND(a), OPERAND(b), c_base, c_columns != 0, c_col, c, alpha, \
                            marker);                                                            \
     });                                                                                        \
