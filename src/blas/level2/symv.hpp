@@ -26,10 +26,17 @@ inline void with_count(int64_t count, const Body& body) {
   }
 }
 
-// Up to this order the matrix stays in the caches: columns are summed whole, and nothing is fetched
-// ahead of its use.
+// Up to this order columns are summed whole, beyond it in blocks.
 template <class T>
 inline constexpr int64_t symv_whole = std::same_as<T, double> ? 1199 : 2399;
+template <class T>
+inline constexpr int64_t symv_block = 4096 / sizeof(T);
+
+// Whether a matrix is too large for the caches and better fetched ahead of its use.
+template <class T>
+constexpr bool from_memory(int64_t n) {
+  return n * n * int64_t{sizeof(T)} > 32 << 20;
+}
 
 // y += alpha * A * t for m rows of C columns, or y := that; sum[c] += a(i, c) * x_i lane by lane. y
 // takes four columns at a time. A function of its own has all registers for its loop.
@@ -56,14 +63,14 @@ template <bool far, int C, class T>
 }
 
 // An m by n block beside the diagonal, n up to eight, for its rows and its columns of y.
-template <class T>
+template <bool far, class T>
 void add_symmetric_block(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x_rows,
                          const T* x_columns, T* y_rows, T* y_columns, bool overwrite_rows,
                          bool overwrite_columns) {
   const auto add = [&]<int C>(int64_t j) {
     Vec<T> sum[C] = {};
-    add_symmetric_rows<true>(m, alpha, a + j * lda, lda, x_columns + j, x_rows, y_rows,
-                             overwrite_rows && j == 0, sum);
+    add_symmetric_rows<far>(m, alpha, a + j * lda, lda, x_columns + j, x_rows, y_rows,
+                            overwrite_rows && j == 0, sum);
     for (int c = 0; c < C; ++c) {
       T& to = y_columns[j + c];
       to = overwrite_columns ? alpha * sum_pairs(sum[c]) : fma(alpha, sum_pairs(sum[c]), to);
@@ -159,16 +166,11 @@ void symv_panel(Uplo uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t ld
 
 namespace detail {
 
-template <class T>
-inline constexpr int64_t symv_block = 4096 / sizeof(T);
-
 // Contiguous vectors. The sums of a column are added to y block by block, but the columns are
 // passed over in full, eight at a time, which is what memory is fastest at.
-template <class T>
-void multiply_symmetric(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, T* y,
-                        bool overwrite) {
-  if (n <= symv_whole<T>)
-    return symv_panel<false>(uplo, n, n, alpha, a, lda, x, y, overwrite, overwrite);
+template <bool far, class T>
+void multiply_blocks(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, T* y,
+                     bool overwrite) {
   constexpr int64_t block = symv_block<T>;
   const bool upper = uplo == Uplo::upper;
   for (int64_t j = 0; j < n; j += 8) {
@@ -177,19 +179,28 @@ void multiply_symmetric(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, 
     const bool first = overwrite && j == 0;
     const auto add_beside = [&](int64_t begin, int64_t end) {
       for (int64_t i = begin; i < end; i += block)
-        add_symmetric_block(std::min(block, end - i), width, alpha, a + i + j * lda, lda, x + i,
-                            x + j, y + i, y + j, first, overwrite && upper && i == 0);
+        add_symmetric_block<far>(std::min(block, end - i), width, alpha, a + i + j * lda, lda,
+                                 x + i, x + j, y + i, y + j, first, overwrite && upper && i == 0);
     };
     if (upper) {
       add_beside(0, top);
-      symv_panel<true>(uplo, j - top + width, width, alpha, a + top + j * lda, lda, x + top,
-                       y + top, false, overwrite && top == 0);
+      symv_panel<far>(uplo, j - top + width, width, alpha, a + top + j * lda, lda, x + top, y + top,
+                      false, overwrite && top == 0);
     } else {
-      symv_panel<true>(uplo, bottom - j, width, alpha, a + j + j * lda, lda, x + j, y + j, first,
-                       first);
+      symv_panel<far>(uplo, bottom - j, width, alpha, a + j + j * lda, lda, x + j, y + j, first,
+                      first);
       add_beside(bottom, n);
     }
   }
+}
+
+template <class T>
+void multiply_symmetric(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, T* y,
+                        bool overwrite) {
+  if (n <= symv_whole<T>)
+    return symv_panel<false>(uplo, n, n, alpha, a, lda, x, y, overwrite, overwrite);
+  const auto multiply = from_memory<T>(n) ? multiply_blocks<true, T> : multiply_blocks<false, T>;
+  multiply(uplo, n, alpha, a, lda, x, y, overwrite);
 }
 
 // Without work memory, column by column. x and y are logical elements 0.
