@@ -4,6 +4,7 @@
 #include "base/divided.hpp"
 #include "blas/level1/axpy.hpp"
 #include "blas/level1/dot.hpp"
+#include "blas/level2/band/narrow.hpp"
 #include "blas/level2/band/rows.hpp"
 #include "blas/level2/column_sums.hpp"
 #include "kernel_api/level2_band.hpp"
@@ -17,6 +18,7 @@ struct BandTriangular {
   bool unit;
   X x;
   static constexpr bool adjacent = std::is_pointer_v<X>;
+  static constexpr int width = Vec<T>::lanes;
   const bool upper = a.uplo == Uplo::upper;
   const int64_t n = a.n, k = std::min(a.k, n);
 
@@ -30,10 +32,10 @@ struct BandTriangular {
   // body(j, step) for all columns. Where short columns follow each other towards lower addresses,
   // the processor fetches ahead only once it sees the lines touched in that order.
   template <class Body>
-  void sweep(bool ascending, const Body& body) const {
+  void sweep(bool ascending, const Body& body, int64_t done = 0) const {
     constexpr int64_t ahead = 4096, line = 64;
     const int64_t bytes = (k + 1) * sizeof(T);
-    for (int64_t step = 0; step < n; ++step) {
+    for (int64_t step = done; step < n; ++step) {
       const int64_t j = ascending ? step : n - 1 - step;
       if (!ascending && bytes <= ahead)
         for (int64_t i = bytes; (i -= line) > -line;)
@@ -57,6 +59,8 @@ struct BandTriangular {
     return old;
   }
   [[gnu::flatten]] void multiply() const {
+    if constexpr (adjacent && !Complex<T>)
+      if (k < NarrowBand<T>::most) return multiply_narrow();
     // Adjacent real columns of a lower band that no edge cuts go in pairs, the left one first: the
     // right one waits for it.
     const int64_t paired = !upper && adjacent && !Complex<T> ? n - k : 0;
@@ -68,6 +72,28 @@ struct BandTriangular {
       if (left) add_column(j + 1, waiting);
       waiting = t;
     });
+  }
+  [[gnu::noinline, gnu::flatten]] void multiply_narrow() const {
+    const int64_t whole = upper ? n : n - k;
+    const auto scaled = [=, this]<class V>(int64_t i) {
+      const V old = load<V>(x + i);
+      if (unit || i >= whole) return old;
+      return old * gathered<V>([=, this](int l) { return &a(i + l).at[i + l]; });
+    };
+    if (upper) {
+      const NarrowBand<T> band{a.a + a.k, a.ld, -1, k - 1};
+      return band.in_blocks(0, n, [&](int64_t top, int64_t bottom) {
+        band.template multiply<Taking::ascending>(top, bottom, n, T{1}, x, x, scaled);
+      });
+    }
+    const NarrowBand<T> band{a.a, a.ld, k, k - 1};
+    const auto multiply = [&](int64_t top, int64_t bottom) {
+      band.template multiply<Taking::pairs_down>(top, bottom, whole, T{1}, x, x, scaled);
+    };
+    for (int64_t j = n - 1; j >= whole; --j) add_column(j, scale(j));
+    multiply(whole, n);
+    for (int64_t end = whole; end > 0; end -= band.block)
+      multiply(std::max<int64_t>(end - band.block, 0), end);
   }
   void solve_column(int64_t j) const {
     if (!unit) x[j] = divided(x[j], diagonal(j));
@@ -128,14 +154,14 @@ struct BandTriangular {
     });
   }
 
+  static constexpr SumPlan first = plan({2, width, 16, fused}, {1, width, width, fused}),
+                           second = plan({1, width, 16, (1u << 8 / width) - 1},
+                                         {1, width, width, fused});
+
   [[gnu::flatten]] void multiply_transposed() const {
-    constexpr int width = Vec<T>::lanes;
-    constexpr SumPlan first = plan({2, width, 16, fused}, {1, width, width, fused}),
-                      second =
-                          plan({1, width, 16, (1u << 8 / width) - 1}, {1, width, width, fused});
     using Sums = ColumnSums<T>;
     const int64_t paired = (n - k) / 2 * 2;
-    sweep(!upper, [&](int64_t j, int64_t step) {
+    const auto multiply = [&](int64_t j, int64_t step) {
       const auto [at, begin, end] = beside(j);
       const T start = unit ? x[j] : x[j] * at[j];
       if constexpr (adjacent)
@@ -145,7 +171,25 @@ struct BandTriangular {
       else
         x[j] = upper ? sum_down<Sums::strided_down>(start, at, begin, end)
                      : sum<Sums::strided>(start, at, begin, end);
-    });
+    };
+    sweep(!upper, multiply, adjacent && k < NarrowBand<T>::most ? multiply_together(paired) : 0);
+  }
+  // As many columns of a narrow band at a time as a register has lanes; returns how many are done.
+  [[gnu::noinline, gnu::flatten]] int64_t multiply_together(int64_t count) const {
+    int64_t done = 0;
+    if constexpr (adjacent)
+      for (; count - done >= width; done += width) {
+        const int64_t j = upper ? n - done - width : done, beside = upper ? -k : 1;
+        const T *const diagonal = &a(j).at[j], *const at = diagonal + beside,
+                       *const others = x + j + beside;
+        T start[width];
+#pragma GCC unroll 8
+        for (int c = 0; c < width; ++c) start[c] = unit ? x[j + c] : x[j + c] * diagonal[c * a.ld];
+        store(x + j,
+              upper ? sums_across<second, first, Steps::single>(k, start, at, a.ld - 1, others)
+                    : sums_across<first, second, Steps::single>(k, start, at, a.ld - 1, others));
+      }
+    return done;
   }
 
   // The columns of a pair share all rows but one each: the first one's is the farthest from the
