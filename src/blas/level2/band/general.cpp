@@ -61,7 +61,8 @@ void add_rows(const T* a, int64_t begin, int64_t end, T t, Y y) {
 template <std::floating_point T>
 [[gnu::noinline, gnu::flatten]] void add_narrow(const GeneralBand<T>& band, T alpha, const T* x,
                                                 T* y) {
-  const NarrowBand<T> narrow{band.a + band.ku, band.ld, band.kl, band.kl + band.ku};
+  const NarrowBand<T> narrow{band.a + band.ku, band.ld, band.kl, band.kl + band.ku,
+                             fetch_distance<T>(band.n, band.ld)};
   narrow.in_blocks(0, band.m, [&](int64_t top, int64_t bottom) {
     narrow.template multiply<Taking::ascending>(top, bottom, band.n, alpha, x, y,
                                                 [=]<class V>(int64_t i) { return load<V>(y + i); });
@@ -72,7 +73,7 @@ template <class T, class X, class Y>
 [[gnu::flatten]] void add_plain(const GeneralBand<T>& band, T alpha, X x, Y y) {
   constexpr bool adjacent = std::is_pointer_v<Y>;
   if constexpr (adjacent && !Complex<T>)
-    if (band.kl + band.ku < NarrowBand<T>::most) return add_narrow(band, alpha, x, y);
+    if (is_narrow<T>(band.n, band.ld, band.kl + band.ku + 1)) return add_narrow(band, alpha, x, y);
   by_parts(band, [&]<Part part>(int64_t first, int64_t last) {
     int64_t j = first;
     if constexpr (adjacent && !Complex<T>) {
@@ -144,8 +145,10 @@ struct Transposed {
     const int64_t shared = band.kl + band.ku;  // rows of a pair
     typename V::Native odd;
     for (int c = 0; c < width; ++c) odd[c] = c % 2;
+    const int64_t ahead = fetch_distance<T>(band.n, band.ld);
     for (; last - j >= width; j += width) {
       const T *const at = band.a + j * band.ld, *const top = x + j - band.ku;
+      fetch_along(at, at + width * band.ld, ahead);
       T start[width];
 #pragma GCC unroll 8
       for (int c = 0; c < width; ++c) start[c] = c % 2 ? T{} : at[c * band.ld] * top[c];
@@ -167,7 +170,7 @@ struct Transposed {
     const bool gapless = band.ld < 2 * (band.kl + band.ku + 1);
     Prefetcher prefetcher(gapless ? band.n * band.ld * sizeof(T) : 0);
     if constexpr (part == Part::whole && !Complex<T>)
-      if (band.kl + band.ku < NarrowBand<T>::most && last - j >= Vec<T>::lanes)
+      if (is_narrow<T>(band.n, band.ld, band.kl + band.ku + 1) && last - j >= Vec<T>::lanes)
         j = add_narrow(j, last, x, y);
     for (; last - j >= 2; j += 2) {
       const auto left = band(j), right = band(j + 1);

@@ -13,6 +13,26 @@ namespace qel {
 // one above it; or pair by pair descending, the left column first.
 enum class Taking { ascending, without_left_link, without_right_link, pairs_down };
 
+// A band that does not fit the second cache is fetched ahead of its use, `distance` bytes.
+template <class T>
+constexpr int64_t fetch_distance(int64_t n, int64_t ld) {
+  return n * ld * int64_t{sizeof(T)} > 1 << 20 ? 8192 : 0;
+}
+inline void fetch_along(const void* begin, const void* end, int64_t distance) {
+  if (distance == 0) return;
+  for (const char* line = static_cast<const char*>(begin); line < end; line += 64)
+    __builtin_prefetch(line + distance);
+}
+
+// Whether a band counts as narrow. Then it is read in another order than it lies in memory, which
+// pays longer where it comes from a cache.
+template <class T>
+constexpr bool is_narrow(int64_t n, int64_t ld, int64_t diagonals) {
+  constexpr int64_t size = sizeof(T), caches = 24 << 20;
+  return diagonals * size <= (n * ld * size > caches ? 136 : 320) &&
+         (!fetch_distance<T>(n, ld) || ld < 2 * diagonals);
+}
+
 struct Unchanged {
   template <class V>
   V operator()(int64_t, V row) const {
@@ -23,10 +43,10 @@ struct Unchanged {
 template <std::floating_point T>
 struct NarrowBand {
   static constexpr int width = Vec<T>::lanes;
-  static constexpr int64_t most = 10 * width,  // diagonals
-      block = 512;                             // rows at a time
-  const T* origin;                             // where element (0, 0) is, or would be
+  static constexpr int64_t block = 256;  // rows at a time
+  const T* origin;                       // where element (0, 0) is, or would be
   int64_t ld, upmost, last;  // elements lie `upmost` to `upmost - last` rows below the diagonal
+  int64_t ahead = 0;         // bytes from what is added to what is fetched meanwhile
 
   // The rows of V that column q has, counted from the first one that has any of them.
   template <Taking taking, class V>
@@ -96,11 +116,14 @@ struct NarrowBand {
                 const Start& start, const Finish& finish = {}) const {
     using V = Vec<T>;
     constexpr int64_t group = 4 * width;
-    T minus_t[block + most + width];
+    T minus_t[block + 11 * width];
     const int64_t first = std::max<int64_t>(top - upmost, 0),
                   end = std::min(bottom + last - upmost, columns);
     for (int64_t j = first; j < end; ++j) minus_t[j - first] = x[j] * -alpha;
     const auto take = [&]<class V, int C>(int64_t i) {
+      const int64_t next = i - upmost + (taking == Taking::pairs_down ? 0 : last);  // new column
+      const T* const front = origin + i + next * (ld - 1);
+      fetch_along(front, front + C * lanes<V> * ld, ahead);
       V row[C];
 #pragma GCC unroll 4
       for (int c = 0; c < C; ++c) row[c] = start.template operator()<V>(i + c * lanes<V>);
@@ -108,10 +131,13 @@ struct NarrowBand {
 #pragma GCC unroll 4
       for (int c = 0; c < C; ++c) store(y + i + c * lanes<V>, finish(i + c * lanes<V>, row[c]));
     };
+    const int64_t whole = columns + upmost - last;  // the end of the rows that all columns reach
+    if constexpr (taking == Taking::pairs_down)
+      for (; bottom <= whole && bottom - group >= std::max(top, upmost); bottom -= group)
+        take.template operator()<V, 4>(bottom - group);
     int64_t i = top;
     for (; i < upmost && bottom - i >= width; i += width) take.template operator()<V, 1>(i);
-    for (; i + group <= std::min(bottom, columns + upmost - last); i += group)
-      take.template operator()<V, 4>(i);
+    for (; i + group <= std::min(bottom, whole); i += group) take.template operator()<V, 4>(i);
     in_rows(y, i, bottom, [&]<class V>(int64_t i) { take.template operator()<V, 1>(i); });
   }
 

@@ -101,9 +101,10 @@ template <Uplo uplo, std::floating_point T>
                                                  int64_t end, const T* x, T* sums) {
   constexpr bool upper = uplo == Uplo::upper;
   constexpr int width = Vec<T>::lanes;
-  const int64_t k = a.k, next = a.ld - 1;
+  const int64_t k = a.k, next = a.ld - 1, ahead = fetch_distance<T>(a.n, a.ld);
   for (int64_t j = begin; j < end; j += width) {
     const T* const at = a.a + (upper ? k : 0) + j * next;
+    fetch_along(a.a + j * a.ld, a.a + (j + width) * a.ld, ahead);
     T sum[width];
 #pragma GCC unroll 4
     for (int c = 0; c < width; c += 2) {

@@ -21,6 +21,7 @@ struct BandTriangular {
   static constexpr int width = Vec<T>::lanes;
   const bool upper = a.uplo == Uplo::upper;
   const int64_t n = a.n, k = std::min(a.k, n);
+  const bool narrow = is_narrow<T>(n, a.ld, k + 1);
 
   // Column j without its diagonal.
   Column<const T> beside(int64_t j) const {
@@ -60,7 +61,7 @@ struct BandTriangular {
   }
   [[gnu::flatten]] void multiply() const {
     if constexpr (adjacent && !Complex<T>)
-      if (k < NarrowBand<T>::most) return multiply_narrow();
+      if (narrow) return multiply_narrow();
     // Adjacent real columns of a lower band that no edge cuts go in pairs, the left one first: the
     // right one waits for it.
     const int64_t paired = !upper && adjacent && !Complex<T> ? n - k : 0;
@@ -74,19 +75,19 @@ struct BandTriangular {
     });
   }
   [[gnu::noinline, gnu::flatten]] void multiply_narrow() const {
-    const int64_t whole = upper ? n : n - k;
+    const int64_t whole = upper ? n : n - k, ahead = fetch_distance<T>(n, a.ld);
     const auto scaled = [=, this]<class V>(int64_t i) {
       const V old = load<V>(x + i);
       if (unit || i >= whole) return old;
       return old * gathered<V>([=, this](int l) { return &a(i + l).at[i + l]; });
     };
     if (upper) {
-      const NarrowBand<T> band{a.a + a.k, a.ld, -1, k - 1};
+      const NarrowBand<T> band{a.a + a.k, a.ld, -1, k - 1, ahead};
       return band.in_blocks(0, n, [&](int64_t top, int64_t bottom) {
         band.template multiply<Taking::ascending>(top, bottom, n, T{1}, x, x, scaled);
       });
     }
-    const NarrowBand<T> band{a.a, a.ld, k, k - 1};
+    const NarrowBand<T> band{a.a, a.ld, k, k - 1, -ahead};
     const auto multiply = [&](int64_t top, int64_t bottom) {
       band.template multiply<Taking::pairs_down>(top, bottom, whole, T{1}, x, x, scaled);
     };
@@ -172,16 +173,18 @@ struct BandTriangular {
         x[j] = upper ? sum_down<Sums::strided_down>(start, at, begin, end)
                      : sum<Sums::strided>(start, at, begin, end);
     };
-    sweep(!upper, multiply, adjacent && k < NarrowBand<T>::most ? multiply_together(paired) : 0);
+    sweep(!upper, multiply, adjacent && narrow ? multiply_together(paired) : 0);
   }
   // As many columns of a narrow band at a time as a register has lanes; returns how many are done.
   [[gnu::noinline, gnu::flatten]] int64_t multiply_together(int64_t count) const {
     int64_t done = 0;
+    const int64_t ahead = fetch_distance<T>(n, a.ld);
     if constexpr (adjacent)
       for (; count - done >= width; done += width) {
         const int64_t j = upper ? n - done - width : done, beside = upper ? -k : 1;
         const T *const diagonal = &a(j).at[j], *const at = diagonal + beside,
                        *const others = x + j + beside;
+        fetch_along(diagonal, diagonal + width * a.ld, upper ? -ahead : ahead);
         T start[width];
 #pragma GCC unroll 8
         for (int c = 0; c < width; ++c) start[c] = unit ? x[j + c] : x[j + c] * diagonal[c * a.ld];
