@@ -10,8 +10,8 @@ namespace qel {
 
 // How a row takes the columns that reach it: ascending, all of them or without the element that
 // links the columns of a pair, which belongs to the left one below the diagonal and to the right
-// one above it; or pair by pair descending, the left column first.
-enum class Taking { ascending, without_left_link, without_right_link, pairs_down };
+// one above it; or descending, by themselves or in pairs of which the left column comes first.
+enum class Taking { ascending, without_left_link, without_right_link, descending, pairs_down };
 
 // A band that does not fit the second cache is fetched ahead of its use, `distance` bytes.
 template <class T>
@@ -71,7 +71,7 @@ struct NarrowBand {
   // Adds columns to C registers of rows from i on. `factors` has -t_j for column j: idle lanes then
   // subtract +0, which changes nothing. Pairs end with the last column.
   template <Taking taking, class V, int C>
-  void add(int64_t i, int64_t columns, const T* factors, V (&row)[C]) const {
+  void add(int64_t i, int64_t first_column, int64_t columns, const T* factors, V (&row)[C]) const {
     constexpr int width = lanes<V>;
     const int64_t first = i - upmost;  // column
     const T *const at = origin + i + first * (ld - 1), *const t = factors + first;
@@ -92,9 +92,14 @@ struct NarrowBand {
         }
       }
     };
-    const int64_t begin = std::max<int64_t>(-first, 0),
+    const int64_t begin = std::max<int64_t>(first_column - first, 0),
                   end = std::min(columns - first, last + width);
-    if constexpr (taking == Taking::pairs_down) {
+    if constexpr (taking == Taking::descending) {
+      int64_t q = end - 1;
+      for (; q > std::max(last, begin - 1); --q) add_some(q);
+      for (; q >= std::max<int64_t>(width - 1, begin); --q) add_all(q);
+      for (; q >= begin; --q) add_some(q);
+    } else if constexpr (taking == Taking::pairs_down) {
       const auto add_column = [&](int64_t q) {
         q >= width - 1 && q <= last ? add_all(q) : add_some(q);
       };
@@ -127,7 +132,7 @@ struct NarrowBand {
       V row[C];
 #pragma GCC unroll 4
       for (int c = 0; c < C; ++c) row[c] = start.template operator()<V>(i + c * lanes<V>);
-      add<taking>(i, columns, minus_t - first, row);
+      add<taking>(i, 0, columns, minus_t - first, row);
 #pragma GCC unroll 4
       for (int c = 0; c < C; ++c) store(y + i + c * lanes<V>, finish(i + c * lanes<V>, row[c]));
     };
