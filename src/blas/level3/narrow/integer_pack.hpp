@@ -38,8 +38,10 @@ inline void interleave(const T* source, int64_t from_depth, char* out) {
     low = _mm_unpacklo_epi16(first, second);
     high = _mm_unpackhi_epi16(first, second);
   }
-  _mm_storeu_si128((__m128i*)out, low);
-  if constexpr (count == 8) _mm_storeu_si128((__m128i*)out + 1, high);
+  if constexpr (count == 8)  // in one piece, as it will be read
+    _mm256_storeu_si256((__m256i*)out, _mm256_set_m128i(high, low));
+  else
+    _mm_storeu_si128((__m128i*)out, low);
 }
 
 // `count` words of each of as many lines, 4 or 8, whose elements lie one behind the other.
