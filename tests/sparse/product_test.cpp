@@ -241,6 +241,61 @@ TYPED_TEST(SparseProducts, find_columns_that_were_sorted) {
   call.destroy(c);
 }
 
+// A structure needs no values.
+TYPED_TEST(SparseProducts, have_the_structure_of_patterns) {
+  using Int = TypeParam;
+  const Calls<Int> call;
+  constexpr SparseMatrixDescriptor symmetric{SparseMatrixKind::symmetric, SparseFill::lower,
+                                             SparseDiag::non_unit};
+  for (const SparseFormat format : {SparseFormat::csr, SparseFormat::bsr}) {
+    Random random;
+    Source<double, Int> a(format, 9, 7, 0, random), b(format, 7, 7, 1, random);
+    const auto columns = [&](bool from_both_sides, const std::vector<Stage>& stages) {
+      SparseMatrixHandle<Int>* c = nullptr;
+      for (const Stage stage : stages)
+        EXPECT_EQ(from_both_sides
+                      ? call.sypr(SparseOp::none, &a.handle, &b.handle, &symmetric, &c, stage)
+                      : call.sp2m(SparseOp::none, &general, &a.handle, SparseOp::none, &general,
+                                  &b.handle, stage, &c),
+                  success);
+      const Int* const first = c->matrix->col_index.data;
+      const std::vector<Int> all(first, first + c->matrix->nnz);
+      call.destroy(c);
+      return all;
+    };
+    const std::vector<Int> want[] = {columns(false, {Stage::whole}), columns(true, {Stage::whole})};
+    a.handle.matrix->values = {}, b.handle.matrix->values = {};
+    for (const bool from_both_sides : {false, true}) {
+      EXPECT_EQ(columns(from_both_sides, {Stage::structure}), want[from_both_sides]);
+      EXPECT_EQ(columns(from_both_sides, {Stage::count, Stage::finish_structure}),
+                want[from_both_sides]);
+    }
+  }
+}
+
+// Neither its caller nor a copy has values for it, but it is no pattern.
+TYPED_TEST(SparseProducts, take_a_matrix_without_entries) {
+  using Int = TypeParam;
+  const Calls<Int> call;
+  const Array<Int> start(5, 0);
+  SparseMatrixHandle<Int>*a, *c;
+  ASSERT_EQ((routine<Int, SparseStatus(QEL_SPARSE_CREATE(double, Int))>("d_create_csr")(
+                &a, 0, 4, 4, start.data(), start.data() + 1, nullptr, nullptr)),
+            success);
+  ASSERT_EQ((routine<Int, SparseStatus(QEL_SPARSE_HINT(Int))>("set_mv_hint")(a, SparseOp::none,
+                                                                             &general, 1)),
+            success);
+  for (const bool optimized : {false, true}) {
+    if (optimized) {
+      ASSERT_EQ((routine<Int, SparseStatus(SparseMatrixHandle<Int>*)>("optimize")(a)), success);
+    }
+    ASSERT_EQ(call.spmm(SparseOp::transpose, a, a, &c), success) << optimized;
+    EXPECT_EQ(c->matrix->nnz, 0);
+    call.destroy(c);
+  }
+  call.destroy(a);
+}
+
 TYPED_TEST(SparseProducts, report_what_is_wrong) {
   using Int = TypeParam;
   using enum SparseFormat;

@@ -129,7 +129,7 @@ SparseStatus for_rows(int64_t rows, const Make& make, const Take& take) {
 
 using Stage = SparseProductStage;
 constexpr bool finishes(Stage s) { return s == Stage::finish || s == Stage::finish_structure; }
-constexpr bool has_values(Stage s) { return s != Stage::structure && s != Stage::finish_structure; }
+constexpr bool has_values(Stage s) { return s == Stage::whole || s == Stage::finish; }
 
 // Fills C, which has its sizes, and arrays where the stage goes on from them. count(own, first,
 // last, size) leaves the size of row r in size[r + 1]; fill(own, first, last, result, stands,
