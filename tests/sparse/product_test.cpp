@@ -273,14 +273,15 @@ TYPED_TEST(SparseProducts, have_the_structure_of_patterns) {
   }
 }
 
-// Neither its caller nor a copy has values for it, but it is no pattern.
+// Without columns it has none, whatever its rows say. Neither its caller nor a copy has values, but
+// it is no pattern.
 TYPED_TEST(SparseProducts, take_a_matrix_without_entries) {
   using Int = TypeParam;
   const Calls<Int> call;
-  const Array<Int> start(5, 0);
+  const Int start[] = {0, 2, 2, 3, 5};
   SparseMatrixHandle<Int>*a, *c;
   ASSERT_EQ((routine<Int, SparseStatus(QEL_SPARSE_CREATE(double, Int))>("d_create_csr")(
-                &a, 0, 4, 4, start.data(), start.data() + 1, nullptr, nullptr)),
+                &a, 0, 4, 4, start, start + 1, nullptr, nullptr)),
             success);
   ASSERT_EQ((routine<Int, SparseStatus(QEL_SPARSE_HINT(Int))>("set_mv_hint")(a, SparseOp::none,
                                                                              &general, 1)),

@@ -25,11 +25,13 @@ struct Operand {
 
   SparseStatus find(const SparseMatrixHandle<Int>& a, bool transpose, bool conjugate) {
     record = a.by_rows(transpose);
-    return record ? read_values(conjugate) : turn(*a.matrix, conjugate);
+    if (!record) return turn(*a.matrix, conjugate);
+    // Without columns a matrix has no entries, whatever its rows say; a copy has them empty.
+    return record->col_index.data ? read_values(conjugate) : turn(*record, conjugate, false);
   }
   // The transpose of `m`, with ascending rows.
-  SparseStatus turn(const MatrixRecord<Int>& m, bool conjugate) {
-    copy = compressed(m, value_type_of<T>, true);
+  SparseStatus turn(const MatrixRecord<Int>& m, bool conjugate, bool transpose = true) {
+    copy = compressed(m, value_type_of<T>, transpose);
     record = copy.get();
     return record ? read_values(conjugate) : SparseStatus::no_memory;
   }
