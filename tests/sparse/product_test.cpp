@@ -305,7 +305,8 @@ TYPED_TEST(SparseProducts, report_what_is_wrong) {
   Random random;
   Source<double, Int> a(csr, 4, 5, 0, random), b(csr, 5, 6, 0, random),
       by_columns(csc, 5, 6, 0, random), blocks(bsr, 4, 5, 0, random),
-      smaller(bsr, 5, 6, 0, random, 2), square(csr, 5, 5, 0, random);
+      smaller(bsr, 5, 6, 0, random, 2), square(csr, 5, 5, 0, random),
+      one_based(bsr, 5, 6, 1, random);
   Source<float, Int> single(csr, 5, 6, 0, random);
   Source<double, Int> entries(csr, 4, 5, 0, random), pattern(csr, 5, 6, 0, random);
   entries.handle.format = SparseFormat::coo;
@@ -354,6 +355,23 @@ TYPED_TEST(SparseProducts, report_what_is_wrong) {
       sypr(a.handle, nullptr, {SparseMatrixKind::diagonal, {}, SparseDiag::unit}, Stage::structure),
       not_supported);
   EXPECT_EQ(none, nullptr);
+
+  // Dense results take blocks by rows that count from 0, or by columns that count from 1.
+  double c[12 * 18];
+  const auto spmmd = [&](SparseOp op, Handle& x, Handle& y, int layout = 101, Int ldc = 18) {
+    return routine<Int, SparseStatus(QEL_SPARSE_SPMMD(double, Int))>("d_spmmd")(
+        op, &x, &y, MatrixLayout(layout), c, ldc);
+  };
+  EXPECT_EQ(spmmd(n, blocks.handle, one_based.handle), success);
+  one_based.handle.matrix->col_major_blocks = false;
+  EXPECT_EQ(spmmd(t, blocks.handle, one_based.handle), not_supported);
+  EXPECT_EQ(spmmd(t, blocks.handle, smaller.handle), invalid_value);
+  EXPECT_EQ(spmmd(n, blocks.handle, smaller.handle), not_supported);
+  EXPECT_EQ(spmmd(n, a.handle, b.handle, 103), invalid_value);
+  EXPECT_EQ(spmmd(n, a.handle, b.handle, 101, -1), invalid_value);
+  EXPECT_EQ(spmmd(n, a.handle, single.handle), invalid_value);
+  EXPECT_EQ(spmmd(n, a.handle, pattern.handle), not_supported);
+  EXPECT_EQ(spmmd(n, entries.handle, entries.handle, 103), invalid_value);
 
   // A result of another product cannot be finished with this one.
   Handle* other = nullptr;

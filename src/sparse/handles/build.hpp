@@ -73,21 +73,22 @@ bool lacks_values(const SparseMatrixHandle<Int>& a) {
   return !a.matrix->values.data && a.matrix->col_index.data;
 }
 
-// op(A) * op(B) is served: the first check that fails decides.
+// Two matrices may meet in one operation: the first check that fails decides.
 template <class Int>
-SparseStatus check_factors(SparseOp op_a, const SparseMatrixHandle<Int>& a, SparseOp op_b,
-                           const SparseMatrixHandle<Int>& b) {
+SparseStatus check_formats(const SparseMatrixHandle<Int>& a, const SparseMatrixHandle<Int>& b) {
   using enum SparseStatus;
   if (a.format == SparseFormat::coo || a.format > SparseFormat::bsr) return not_supported;
   if (a.format != b.format && (a.format == SparseFormat::bsr || b.format == SparseFormat::bsr ||
                                b.format == SparseFormat::coo))
     return not_supported;
   if (!a.matrix || !b.matrix) return internal_error;
-  if (a.value_type != b.value_type) return invalid_value;
-  if (a.matrix->block_size != b.matrix->block_size) return not_supported;
-  return sizes(a, op_a != SparseOp::none).second == sizes(b, op_b != SparseOp::none).first
-             ? success
-             : invalid_value;
+  return a.value_type == b.value_type ? success : invalid_value;
+}
+// op(A) has as many columns as op(B) has rows.
+template <class Int>
+bool fit(SparseOp op_a, const SparseMatrixHandle<Int>& a, SparseOp op_b,
+         const SparseMatrixHandle<Int>& b) {
+  return sizes(a, op_a != SparseOp::none).second == sizes(b, op_b != SparseOp::none).first;
 }
 
 // What a thread needs for its rows.

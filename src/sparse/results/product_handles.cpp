@@ -33,7 +33,9 @@ template <class T, class Int>
 SparseStatus multiply_handles(SparseOp op_a, const SparseMatrixHandle<Int>& a, SparseOp op_b,
                               const SparseMatrixHandle<Int>& b, Stage stage,
                               SparseMatrixHandle<Int>& result, bool allocate) {
-  QEL_TRY(check_factors(op_a, a, op_b, b));
+  QEL_TRY(check_formats(a, b));
+  if (a.matrix->block_size != b.matrix->block_size) return not_supported;
+  if (!fit(op_a, a, op_b, b)) return invalid_value;
   QEL_TRY(check_result(stage, result));
   if (has_values(stage) && (lacks_values(a) || lacks_values(b))) return not_supported;
   const bool csc = a.format == SparseFormat::csc;
