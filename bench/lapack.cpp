@@ -96,8 +96,8 @@ void dgetri_loops(benchmark::State& state) {
     lapack::invert<lapack::SeparateProducts<double>>(n, a, n, ipiv, work);
   });
 }
-BENCHMARK(dgetri)->Arg(2)->Arg(4)->Arg(8)->Arg(9)->Arg(10)->Arg(32);
-BENCHMARK(dgetri_loops)->Arg(2)->Arg(4)->Arg(8);
+BENCHMARK(dgetri)->Arg(2)->Arg(4)->Arg(8)->Arg(10)->Arg(11)->Arg(32);
+BENCHMARK(dgetri_loops)->Arg(4)->Arg(8)->Arg(10);
 
 }  // namespace
 }  // namespace qel::bench
