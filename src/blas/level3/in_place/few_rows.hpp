@@ -85,13 +85,18 @@ template <class T>
     return;
   }
   constexpr int step = Complex<T> ? row_sums<T>(false).lone.stages[0].step : V::lanes;
-  constexpr int parts = Complex<T> ? 4 : V::lanes;
-  for (int i = 0; i < m; ++i) {
-    const Line<T> row{a + i * lda, 1, is_conjugated(opa)};
-    const V sum = sum_across<parts, V, Complex<T>>(k / step * step, k, [&](int64_t l) {
+  const auto dot = [&]<int parts>(Line<T> row) {
+    return sum_across<parts, V, Complex<T>>(k / step * step, k, [&](int64_t l) {
       return Factors<V>{x[l], splat<V>(row[l])};
     });
-    write_sum(sum, alpha, beta, rows[i]);
+  };
+  constexpr int parts = Complex<T> ? 4 : V::lanes;
+  constexpr int in_pair = std::same_as<T, ComplexDouble> ? 2 : parts;
+  for (int i = 0; i < m; ++i) {
+    const Line<T> row{a + i * lda, 1, is_conjugated(opa)};
+    const bool alone = i == m - 1 && m % 2 == 1;
+    write_sum(alone ? dot.template operator()<parts>(row) : dot.template operator()<in_pair>(row),
+              alpha, beta, rows[i]);
   }
 }
 

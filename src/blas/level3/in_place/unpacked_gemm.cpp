@@ -171,15 +171,16 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
 
 // ---- complex products ----
 
-// Fewer rows than lanes: neighbouring columns of B and C take their place, and an element takes the
-// same steps as alone.
+// Up to so many rows have neighbouring columns of B and C in their place; an element takes the same
+// steps as alone. Updates want fewer than there are lanes.
+constexpr int64_t few_rows = 8;
 template <Complex T>
 [[gnu::flatten]] void multiply_few_rows(Op opa, int m, int64_t n, int64_t k, T alpha, const T* a,
                                         int64_t lda, const T* b, int64_t ldb, T beta, T* c,
                                         int64_t ldc) {
   using V = Vec<T>;
   const bool plain = !is_transposed(opa);
-  V x[most_terms_in_lanes<T>(Op::none)], rows[V::lanes];
+  V x[most_terms_in_lanes<T>(Op::none)], rows[few_rows];
   for (int64_t j = 0; j < n; j += V::lanes) {
     const int columns = std::min<int64_t>(V::lanes, n - j);
     load_columns(int(k), b + j * ldb, ldb, columns, x);
@@ -195,7 +196,8 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
   const bool updates =
       !is_transposed(opa) || (opa == Op::transpose && opb == Op::conjugate_transpose);
   if (updates && !is_one(beta)) scale(m, n, beta, c, ldc);
-  if (m < Vec<T>::lanes && n > 1 && k <= most_terms_in_lanes<T>(Op::none) && !is_transposed(opb))
+  if (m < (updates ? Vec<T>::lanes : few_rows) && n > 1 && k <= most_terms_in_lanes<T>(Op::none) &&
+      !is_transposed(opb))
     return multiply_few_rows(opa, int(m), n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   for (int64_t j = 0; j < n; ++j) {
     const ProductColumn<T> column{
