@@ -29,7 +29,7 @@ inline void fetch_along(const void* begin, const void* end, int64_t distance) {
 template <class T>
 constexpr bool is_narrow(int64_t n, int64_t ld, int64_t diagonals) {
   constexpr int64_t size = sizeof(T), caches = 24 << 20;
-  return diagonals * size <= (n * ld * size > caches ? 136 : 320) &&
+  return diagonals * size <= (n * ld * size > caches ? 136 : 640) &&
          (!fetch_distance<T>(n, ld) || ld < 2 * diagonals);
 }
 
@@ -121,7 +121,7 @@ struct NarrowBand {
                 const Start& start, const Finish& finish = {}) const {
     using V = Vec<T>;
     constexpr int64_t group = 4 * width;
-    T minus_t[block + 11 * width];
+    T minus_t[block + 21 * width];
     const int64_t first = std::max<int64_t>(top - upmost, 0),
                   end = std::min(bottom + last - upmost, columns);
     for (int64_t j = first; j < end; ++j) minus_t[j - first] = x[j] * -alpha;

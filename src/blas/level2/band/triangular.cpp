@@ -142,10 +142,13 @@ struct BandTriangular {
     for (; done < n; ++done) solve_rows.template operator()<T>(done);
   }
   [[gnu::flatten]] void solve() const {
-    if constexpr (adjacent && !Complex<T>)
-      if (!upper && (k + 1) * sizeof(T) > 160 && a.ld < 2 * (k + 1)) return solve_fours();
-    if constexpr (adjacent && !Complex<T>)
-      if (narrow) return upper ? solve_narrow<-1>() : solve_narrow<1>();
+    if constexpr (adjacent && !Complex<T>) {
+      const int64_t bytes = (k + 1) * sizeof(T);
+      if (narrow && bytes <= (upper ? 200 : 160))
+        return upper ? solve_narrow<-1>() : solve_narrow<1>();
+      // Wide columns that follow each other towards lower addresses arrive sooner one by one.
+      if (!upper && bytes > 64 && a.ld < 2 * (k + 1)) return solve_fours();
+    }
     sweep(!upper, [&](int64_t j, int64_t) { solve_column(j); });
   }
   // Four unknowns at a time, whose columns then go to the other rows together: each by itself would
