@@ -236,33 +236,47 @@ struct BandTriangular {
 
   // The columns of a pair share all rows but one each: the first one's is the farthest from the
   // diagonal, the second one's is the first one's result.
-  T paired_value(int64_t j, bool second) const {
+  template <bool upper>
+  [[gnu::noinline, gnu::flatten]] void solve_pairs(int64_t step, int64_t end) const {
     using Sums = ColumnSums<T>;
-    const auto [at, begin, end] = beside(j);
-    const int64_t single = upper == second ? end - 1 : begin;
-    const auto with_single = [&, at = at](T s) { return fma(-at[single], x[single], s); };
-    const int64_t from = begin + (upper != second), to = from + k - 1;
-    if (second) return with_single(sum<Sums::second, true>(x[j], at, from, to));
-    if (upper) return with_single(sum<Sums::first, true>(x[j], at, from, to));
-    return sum<Sums::first, true>(with_single(x[j]), at, from, to);
+    constexpr int next = upper ? 1 : -1;
+    const int64_t ahead = next * fetch_distance<T>(n, a.ld);
+    for (; step < end; step += 2) {
+      const int64_t j = upper ? step : n - 1 - step, far = j - next * k,
+                    from = upper ? far + 1 : j + 1, to = from + k - 1;
+      const T *const first = a(j).at, *const second = a(j + next).at;
+      fetch_along(first + from, first + from + 2 * a.ld, ahead);
+      const auto with_far = [=, this](T s) { return fma(-first[far], x[far], s); };
+      T s = sum<Sums::first, true>(upper ? x[j] : with_far(x[j]), first, from, to);
+      if (upper) s = with_far(s);
+      x[j] = s = unit ? s : s / first[j];
+      s = fma(-second[j], s, sum<Sums::second, true>(x[j + next], second, from, to));
+      x[j + next] = unit ? s : s / second[j + next];
+    }
   }
 
   [[gnu::flatten]] void solve_transposed() const {
     using Sums = ColumnSums<T>;
-    const int64_t paired_end = k > 0 ? k + (n - k) / 2 * 2 : 0;
-    Prefetcher prefetcher(upper && k >= 128 ? n * a.ld * sizeof(T) : 0);
-    sweep(upper, [&](int64_t j, int64_t step) {
+    const auto solve = [&](int64_t step) {
+      const int64_t j = upper ? step : n - 1 - step;
       const auto [at, begin, end] = beside(j);
-      prefetcher.fetch(at + begin, at + end);
       T s;
       if constexpr (adjacent)
-        s = step >= k && step < paired_end ? paired_value(j, (step - k) % 2)
-                                           : sum<Sums::alone, true>(x[j], at, begin, end);
+        s = sum<Sums::alone, true>(x[j], at, begin, end);
       else
         s = upper ? sum<Sums::strided, true>(x[j], at, begin, end)
                   : sum_down<Sums::strided_down, true>(x[j], at, begin, end);
       x[j] = unit ? s : s / at[j];
-    });
+    };
+    int64_t step = 0;
+    if constexpr (adjacent)
+      if (k > 0) {
+        for (; step < k; ++step) solve(step);
+        const int64_t paired = k + (n - k) / 2 * 2;
+        upper ? solve_pairs<true>(k, paired) : solve_pairs<false>(k, paired);
+        step = paired;
+      }
+    for (; step < n; ++step) solve(step);
   }
 
   // ---- transposed, complex ----
