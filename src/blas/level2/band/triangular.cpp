@@ -281,23 +281,29 @@ struct BandTriangular {
 
   // ---- transposed, complex ----
 
-  T dot_of(int64_t j, bool conjugated) const {
+  template <bool conjugated>
+  T dot_of(int64_t j) const {
     const auto [at, begin, end] = beside(j);
     int64_t inc = 1, lowest = begin;
     if constexpr (!adjacent) inc = x.inc, lowest = inc < 0 ? end - 1 : begin;
-    return (conjugated ? dotc<T> : dot<T>)(end - begin, at + begin, 1, &x[lowest], inc);
+    if constexpr (conjugated)
+      return dotc(end - begin, at + begin, 1, &x[lowest], inc);
+    else
+      return dot(end - begin, at + begin, 1, &x[lowest], inc);
   }
-  [[gnu::flatten]] void multiply_transposed(bool conjugated) const {
+  template <bool conjugated>
+  [[gnu::noinline, gnu::flatten]] void multiply_complex_transposed() const {
     sweep(!upper, [&](int64_t j, int64_t) {
       const T old = x[j], own = unit         ? old
                                 : conjugated ? mul(conj(diagonal(j)), old)
                                              : mul(old, diagonal(j));
-      x[j] = own + dot_of(j, conjugated);
+      x[j] = own + dot_of<conjugated>(j);
     });
   }
-  [[gnu::flatten]] void solve_transposed(bool conjugated) const {
+  template <bool conjugated>
+  [[gnu::noinline, gnu::flatten]] void solve_complex_transposed() const {
     sweep(upper, [&](int64_t j, int64_t) {
-      const T s = x[j] - dot_of(j, conjugated);
+      const T s = x[j] - dot_of<conjugated>(j);
       x[j] = unit ? s : divided(s, conjugated ? conj(diagonal(j)) : diagonal(j));
     });
   }
@@ -310,8 +316,12 @@ void apply_band(Op op, const BandTriangle<const T>& a, Diag diag, T* x, int64_t 
     if (op == Op::none) {
       solves ? band.solve() : band.multiply();
     } else if constexpr (Complex<T>) {
-      const bool conjugated = op != Op::transpose;
-      solves ? band.solve_transposed(conjugated) : band.multiply_transposed(conjugated);
+      if (op == Op::transpose)
+        solves ? band.template solve_complex_transposed<false>()
+               : band.template multiply_complex_transposed<false>();
+      else
+        solves ? band.template solve_complex_transposed<true>()
+               : band.template multiply_complex_transposed<true>();
     } else {
       solves ? band.solve_transposed() : band.multiply_transposed();
     }
