@@ -60,8 +60,8 @@ struct BandTriangular {
     return old;
   }
   [[gnu::flatten]] void multiply() const {
-    if constexpr (adjacent && !Complex<T>)
-      if (narrow && (upper || n > 16)) return multiply_narrow();
+    if constexpr (adjacent)
+      if (narrow && n > (upper ? 8 : 16)) return multiply_narrow();
     // Adjacent real columns of a lower band that no edge cuts go in pairs, the left one first: the
     // right one waits for it.
     const int64_t paired = !upper && adjacent && !Complex<T> ? n - k : 0;
@@ -79,7 +79,7 @@ struct BandTriangular {
     const auto scaled = [=, this]<class V>(int64_t i) {
       const V old = load<V>(x + i);
       if (unit || i >= whole) return old;
-      return old * gathered<V>([=, this](int l) { return &a(i + l).at[i + l]; });
+      return mul(old, gathered<V>([=, this](int l) { return &a(i + l).at[i + l]; }));
     };
     if (upper) {
       const NarrowBand<T> band{a.a + a.k, a.ld, -1, k - 1, ahead};
@@ -89,7 +89,8 @@ struct BandTriangular {
     }
     const NarrowBand<T> band{a.a, a.ld, k, k - 1, -ahead};
     const auto multiply = [&](int64_t top, int64_t bottom) {
-      band.template multiply<Taking::pairs_down>(top, bottom, whole, T{1}, x, x, scaled);
+      band.template multiply<Complex<T> ? Taking::descending : Taking::pairs_down>(
+          top, bottom, whole, T{1}, x, x, scaled);
     };
     for (int64_t j = n - 1; j >= whole; --j) add_column(j, scale(j));
     multiply(whole, n);
