@@ -58,21 +58,28 @@ void add_rows(const T* a, int64_t begin, int64_t end, T t, Y y) {
   });
 }
 
-template <std::floating_point T>
+template <class T>
 [[gnu::noinline, gnu::flatten]] void add_narrow(const GeneralBand<T>& band, T alpha, const T* x,
                                                 T* y) {
-  const NarrowBand<T> narrow{band.a + band.ku, band.ld, band.kl, band.kl + band.ku,
-                             fetch_distance<T>(band.n, band.ld)};
-  narrow.in_blocks(0, band.m, [&](int64_t top, int64_t bottom) {
-    narrow.template multiply<Taking::ascending>(top, bottom, band.n, alpha, x, y,
+  const auto [a, m, n, kl, ku, ld] = band;
+  // An odd last column is multiplied by alpha the other way round.
+  const int64_t trailing = std::max(std::min(m, n) - kl, std::min(n, ku)),
+                columns = Complex<T> ? n - (n - trailing) % 2 : n;
+  const NarrowBand<T, false> narrow{a + ku, ld, kl, kl + ku, fetch_distance<T>(n, ld)};
+  narrow.in_blocks(0, m, [&, m = m](int64_t top, int64_t bottom) {
+    narrow.template multiply<Taking::ascending>(top, bottom, columns, alpha, x, y,
                                                 [=]<class V>(int64_t i) { return load<V>(y + i); });
   });
+  if (columns < n) {
+    const auto [at, begin, end] = band(columns);
+    add_rows<false>(at, begin, end, mul(alpha, x[columns]), y);
+  }
 }
 
 template <class T, class X, class Y>
 [[gnu::flatten]] void add_plain(const GeneralBand<T>& band, T alpha, X x, Y y) {
   constexpr bool adjacent = std::is_pointer_v<Y>;
-  if constexpr (adjacent && !Complex<T>)
+  if constexpr (adjacent && !std::same_as<T, ComplexFloat>)
     if (is_narrow<T>(band.n, band.ld, band.kl + band.ku + 1)) return add_narrow(band, alpha, x, y);
   by_parts(band, [&]<Part part>(int64_t first, int64_t last) {
     int64_t j = first;

@@ -30,8 +30,8 @@ inline void fetch_along(const void* begin, const void* end, int64_t distance) {
 // pays longer where it comes from a cache.
 template <class T>
 constexpr bool is_narrow(int64_t n, int64_t ld, int64_t diagonals) {
-  constexpr int64_t size = sizeof(T), caches = 24 << 20, widest = Complex<T> ? 256 : 640;
-  return diagonals * size <= (n * ld * size > caches ? 136 : widest) &&
+  constexpr int64_t size = sizeof(T), caches = 24 << 20, widest = Complex<T> ? 272 : 640;
+  return diagonals * size <= (n * ld * size > caches ? 144 : widest) &&
          (!fetch_distance<T>(n, ld) || ld < 2 * diagonals);
 }
 
@@ -42,7 +42,8 @@ struct Unchanged {
   }
 };
 
-template <class T>
+// Complex products are fused onto a row, or rounded first.
+template <class T, bool fused = true>
 struct NarrowBand {
   static constexpr int width = Vec<T>::lanes;
   static constexpr int64_t block = 256;  // rows at a time
@@ -71,16 +72,18 @@ struct NarrowBand {
       return {(Native)_mm_maskload_pd(p, (__m128i)mask)};
   }
 
+  // Real factors come with the other sign: idle lanes then subtract +0, which changes nothing.
   template <class V>
-  static V subtracted(V row, V element, V factor) {
-    if constexpr (Complex<T>)
-      return chained(row, -factor, element);
-    else
+  static V added(V row, V element, V factor) {
+    if constexpr (!Complex<T>)
       return fnma(element, factor, row);
+    else if constexpr (fused)
+      return chained(row, factor, element);
+    else
+      return add_product<false>(row, element, factor);
   }
 
-  // Adds columns to C registers of rows from i on. `factors` has -t_j for column j: idle lanes then
-  // subtract +0, which changes nothing in a real number. Pairs end with the last column.
+  // Adds columns to C registers of rows from i on; pairs end with the last column.
   template <Taking taking, class V, int C>
   void add(int64_t i, int64_t first_column, int64_t columns, const T* factors, V (&row)[C]) const {
     constexpr int width = lanes<V>;
@@ -89,8 +92,8 @@ struct NarrowBand {
     const auto add_all = [&](int64_t q) {
 #pragma GCC unroll 4
       for (int c = 0; c < C; ++c)
-        row[c] = subtracted(row[c], load_factor<V>(at + q * (ld - 1) + c * width * ld),
-                            splat<V>(t[q + c * width]));
+        row[c] = added(row[c], load_factor<V>(at + q * (ld - 1) + c * width * ld),
+                       splat<V>(t[q + c * width]));
     };
     const auto add_some = [&](int64_t q) {
       if constexpr (width > 1) {
@@ -100,7 +103,7 @@ struct NarrowBand {
           const V element = load_masked<V>(at + q * (ld - 1) + c * width * ld, mask),
                   factor = splat<V>(t[q + c * width]);
           const V sum =
-              subtracted(row[c], element, V{(typename V::Native)((decltype(mask))factor.v & mask)});
+              added(row[c], element, V{(typename V::Native)((decltype(mask))factor.v & mask)});
           row[c] = Complex<T> ? select(mask, sum, row[c]) : sum;
         }
       }
@@ -134,10 +137,10 @@ struct NarrowBand {
                 const Start& start, const Finish& finish = {}) const {
     using V = Vec<T>;
     constexpr int64_t group = 4 * width;
-    T minus_t[block + 21 * width];
+    T t[block + 21 * width];
     const int64_t first = std::max<int64_t>(top - upmost, 0),
                   end = std::min(bottom + last - upmost, columns);
-    for (int64_t j = first; j < end; ++j) minus_t[j - first] = -mul(x[j], alpha);
+    for (int64_t j = first; j < end; ++j) t[j - first] = mul(x[j], Complex<T> ? alpha : -alpha);
     const auto take = [&]<class V, int C>(int64_t i) {
       const int64_t next = i - upmost + (goes_down(taking) ? 0 : last);  // new column
       const T* const front = origin + i + next * (ld - 1);
@@ -145,7 +148,7 @@ struct NarrowBand {
       V row[C];
 #pragma GCC unroll 4
       for (int c = 0; c < C; ++c) row[c] = start.template operator()<V>(i + c * lanes<V>);
-      add<taking>(i, 0, columns, minus_t - first, row);
+      add<taking>(i, 0, columns, t - first, row);
 #pragma GCC unroll 4
       for (int c = 0; c < C; ++c) store(y + i + c * lanes<V>, finish(i + c * lanes<V>, row[c]));
     };
