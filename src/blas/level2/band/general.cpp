@@ -58,31 +58,52 @@ void add_rows(const T* a, int64_t begin, int64_t end, T t, Y y) {
   });
 }
 
+// Most columns of a narrow band; returns the first one that is left.
 template <class T>
-[[gnu::noinline, gnu::flatten]] void add_narrow(const GeneralBand<T>& band, T alpha, const T* x,
-                                                T* y) {
+[[gnu::noinline, gnu::flatten]] int64_t add_narrow(const GeneralBand<T>& band, T alpha, const T* x,
+                                                   T* y) {
+  constexpr bool single = std::same_as<T, ComplexFloat>;
   const auto [a, m, n, kl, ku, ld] = band;
-  // An odd last column is multiplied by alpha the other way round.
-  const int64_t trailing = std::max(std::min(m, n) - kl, std::min(n, ku)),
-                columns = Complex<T> ? n - (n - trailing) % 2 : n;
-  const NarrowBand<T, false> narrow{a + ku, ld, kl, kl + ku, fetch_distance<T>(n, ld)};
-  narrow.in_blocks(0, m, [&, m = m](int64_t top, int64_t bottom) {
-    narrow.template multiply<Taking::ascending>(top, bottom, columns, alpha, x, y,
-                                                [=]<class V>(int64_t i) { return load<V>(y + i); });
-  });
-  if (columns < n) {
-    const auto [at, begin, end] = band(columns);
-    add_rows<false>(at, begin, end, mul(alpha, x[columns]), y);
+  const int64_t whole = std::min(n, ku), trailing = std::max(std::min(m, n) - kl, whole),
+                columns = !Complex<T> ? n
+                          : single    ? trailing - (trailing - whole) % 2
+                                      : trailing;
+  const NarrowBand<T, false> narrow{a + ku, ld, kl, kl + ku - single, fetch_distance<T>(n, ld)};
+  const auto add = [&](int64_t begin, int64_t end, const auto&... finish) {
+    narrow.in_blocks(begin, end, [&](int64_t top, int64_t bottom) {
+      narrow.template multiply<Taking::ascending>(
+          top, bottom, columns, alpha, x, y, [=]<class V>(int64_t i) { return load<V>(y + i); },
+          finish...);
+    });
+  };
+  if constexpr (single) {
+    // The highest diagonal comes last in each row and has leads of its own, see led_by_t.
+    const int64_t rows = std::max<int64_t>(columns - ku, 0);
+    add(0, rows, [&, a = a, ku = ku, ld = ld]<class V>(int64_t i, V row) {
+      const V element = gathered<V>([&](int l) { return a + (i + ku + l) * ld; }),
+              t = mul(load<V>(x + i + ku), splat<V>(alpha));
+      const V led = add_product<true>(row, element, t), other = add_product<true>(row, t, element);
+      if constexpr (lanes<V> == 1)
+        return i % 2 ? other : led;
+      else
+        return select(odd_lanes<V>(), other, led);
+    });
+    add(rows, m);
+  } else {
+    add(0, m);
   }
+  return columns;
 }
 
 template <class T, class X, class Y>
 [[gnu::flatten]] void add_plain(const GeneralBand<T>& band, T alpha, X x, Y y) {
   constexpr bool adjacent = std::is_pointer_v<Y>;
-  if constexpr (adjacent && !std::same_as<T, ComplexFloat>)
-    if (is_narrow<T>(band.n, band.ld, band.kl + band.ku + 1)) return add_narrow(band, alpha, x, y);
+  int64_t done = 0;
+  if constexpr (adjacent)
+    if (band.m > 8 && is_narrow<T>(band.n, band.ld, band.kl + band.ku + 1))
+      done = add_narrow(band, alpha, x, y);
   by_parts(band, [&]<Part part>(int64_t first, int64_t last) {
-    int64_t j = first;
+    int64_t j = std::max(first, done);
     if constexpr (adjacent && !Complex<T>) {
       Prefetcher prefetcher(band.n * band.ld * sizeof(T));
       const bool fours = in_fours<T>(band.kl + band.ku + 1, band.ld);
@@ -150,8 +171,6 @@ struct Transposed {
     using Sums = ColumnSums<T>;
     constexpr int width = V::lanes;
     const int64_t shared = band.kl + band.ku;  // rows of a pair
-    typename V::Native odd;
-    for (int c = 0; c < width; ++c) odd[c] = c % 2;
     const int64_t ahead = fetch_distance<T>(band.n, band.ld);
     for (; last - j >= width; j += width) {
       const T *const at = band.a + j * band.ld, *const top = x + j - band.ku;
@@ -162,7 +181,7 @@ struct Transposed {
       V sums = sums_across<Sums::first, Sums::second, Steps::paired>(shared, start, at + 1,
                                                                      band.ld - 1, top + 1);
       const V ends = gathered<V>([&](int c) { return at + c * band.ld + shared; });
-      sums = select(odd != 0, fma(ends, load<V>(top + shared), sums), sums);
+      sums = select(odd_lanes<V>(), fma(ends, load<V>(top + shared), sums), sums);
       store(y + j, fma(splat<V>(alpha), sums, load<V>(y + j)));
     }
     return j;

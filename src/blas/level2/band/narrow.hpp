@@ -35,6 +35,14 @@ constexpr bool is_narrow(int64_t n, int64_t ld, int64_t diagonals) {
          (!fetch_distance<T>(n, ld) || ld < 2 * diagonals);
 }
 
+template <class V>
+inline auto odd_lanes() {
+  using T = typename V::Element;
+  typename V::Native odd;
+  for (int r = 0; r < V::reals; ++r) odd[r] = r * sizeof(Real<T>) / sizeof(T) % 2;
+  return odd != 0;
+}
+
 struct Unchanged {
   template <class V>
   V operator()(int64_t, V row) const {
@@ -80,7 +88,8 @@ struct NarrowBand {
     else if constexpr (fused)
       return chained(row, factor, element);
     else
-      return add_product<false>(row, element, factor);
+      return std::same_as<T, ComplexFloat> ? add_product<false>(row, factor, element)
+                                           : add_product<false>(row, element, factor);
   }
 
   // Adds columns to C registers of rows from i on; pairs end with the last column.
