@@ -149,7 +149,7 @@ V add_term(V sum, RowPair<V> rows) {
 
 template <bool conjugated, class T>
 struct Transposed {
-  GeneralBand<T> band;
+  const GeneralBand<T>& band;
   T alpha;
 
   template <SumPlan order, Leads leads, class X>
@@ -170,17 +170,17 @@ struct Transposed {
     using V = Vec<T>;
     using Sums = ColumnSums<T>;
     constexpr int width = V::lanes;
-    const int64_t shared = band.kl + band.ku;  // rows of a pair
-    const int64_t ahead = fetch_distance<T>(band.n, band.ld);
+    const auto [a, m, n, kl, ku, ld] = band;
+    const int64_t shared = kl + ku, ahead = fetch_distance<T>(n, ld);  // rows of a pair
     for (; last - j >= width; j += width) {
-      const T *const at = band.a + j * band.ld, *const top = x + j - band.ku;
-      fetch_along(at, at + width * band.ld, ahead);
+      const T *const at = a + j * ld, *const top = x + j - ku;
+      fetch_along(at, at + width * ld, ahead);
       T start[width];
 #pragma GCC unroll 8
-      for (int c = 0; c < width; ++c) start[c] = c % 2 ? T{} : at[c * band.ld] * top[c];
-      V sums = sums_across<Sums::first, Sums::second, Steps::paired>(shared, start, at + 1,
-                                                                     band.ld - 1, top + 1);
-      const V ends = gathered<V>([&](int c) { return at + c * band.ld + shared; });
+      for (int c = 0; c < width; ++c) start[c] = c % 2 ? T{} : at[c * ld] * top[c];
+      V sums = sums_across<Sums::first, Sums::second, Steps::paired>(shared, start, at + 1, ld - 1,
+                                                                     top + 1);
+      const V ends = gathered<V>([&, ld = ld](int c) { return at + c * ld + shared; });
       sums = select(odd_lanes<V>(), fma(ends, load<V>(top + shared), sums), sums);
       store(y + j, fma(splat<V>(alpha), sums, load<V>(y + j)));
     }

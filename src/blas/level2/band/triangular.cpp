@@ -18,7 +18,7 @@ struct BandTriangular {
   bool unit;
   X x;
   static constexpr bool adjacent = std::is_pointer_v<X>;
-  static constexpr int width = Vec<T>::lanes, edge = width - 1;
+  static constexpr int width = Vec<T>::lanes;
   const bool upper = a.uplo == Uplo::upper;
   const int64_t n = a.n, k = std::min(a.k, n);
   const bool narrow = is_narrow<T>(n, a.ld, k + 1);
@@ -195,9 +195,10 @@ struct BandTriangular {
     });
   }
 
-  static constexpr SumPlan first = plan({2, width, 16, fused}, {1, width, width, fused}),
-                           second = plan({1, width, 16, (1u << 8 / width) - 1},
-                                         {1, width, width, fused});
+  // The sums of a product, by turns.
+  static constexpr SumPlan even = plan({2, width, 16, fused}, {1, width, width, fused}),
+                           odd = plan({1, width, 16, (1u << 8 / width) - 1},
+                                      {1, width, width, fused});
 
   [[gnu::flatten]] void multiply_transposed() const {
     using Sums = ColumnSums<T>;
@@ -207,8 +208,8 @@ struct BandTriangular {
       const T start = unit ? x[j] : x[j] * at[j];
       if constexpr (adjacent)
         x[j] = step >= paired ? sum<Sums::alone>(start, at, begin, end)
-               : step % 2     ? sum<second>(start, at, begin, end)
-                              : sum<first>(start, at, begin, end);
+               : step % 2     ? sum<odd>(start, at, begin, end)
+                              : sum<even>(start, at, begin, end);
       else
         x[j] = upper ? sum_down<Sums::strided_down>(start, at, begin, end)
                      : sum<Sums::strided>(start, at, begin, end);
@@ -228,9 +229,8 @@ struct BandTriangular {
         T start[width];
 #pragma GCC unroll 8
         for (int c = 0; c < width; ++c) start[c] = unit ? x[j + c] : x[j + c] * diagonal[c * a.ld];
-        store(x + j,
-              upper ? sums_across<second, first, Steps::single>(k, start, at, a.ld - 1, others)
-                    : sums_across<first, second, Steps::single>(k, start, at, a.ld - 1, others));
+        store(x + j, upper ? sums_across<odd, even, Steps::single>(k, start, at, a.ld - 1, others)
+                           : sums_across<even, odd, Steps::single>(k, start, at, a.ld - 1, others));
       }
     return done;
   }
