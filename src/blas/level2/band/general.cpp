@@ -63,34 +63,33 @@ template <class T>
 [[gnu::noinline, gnu::flatten]] int64_t add_narrow(const GeneralBand<T>& band, T alpha, const T* x,
                                                    T* y) {
   constexpr bool single = std::same_as<T, ComplexFloat>;
-  const auto [a, m, n, kl, ku, ld] = band;
+  const auto& [a, m, n, kl, ku, ld] = band;
   const int64_t whole = std::min(n, ku), trailing = std::max(std::min(m, n) - kl, whole),
                 columns = !Complex<T> ? n
                           : single    ? trailing - (trailing - whole) % 2
                                       : trailing;
   const NarrowBand<T, false> narrow{a + ku, ld, kl, kl + ku - single, fetch_distance<T>(n, ld)};
-  const auto add = [&](int64_t begin, int64_t end, const auto&... finish) {
-    narrow.in_blocks(begin, end, [&](int64_t top, int64_t bottom) {
-      narrow.template multiply<Taking::ascending>(
-          top, bottom, columns, alpha, x, y, [=]<class V>(int64_t i) { return load<V>(y + i); },
-          finish...);
-    });
-  };
-  if constexpr (single) {
-    // The highest diagonal comes last in each row and has leads of its own, see led_by_t.
-    const int64_t rows = std::max<int64_t>(columns - ku, 0);
-    add(0, rows, [&, a = a, ku = ku, ld = ld]<class V>(int64_t i, V row) {
-      const V element = gathered<V>([&](int l) { return a + (i + ku + l) * ld; }),
-              t = mul(load<V>(x + i + ku), splat<V>(alpha));
+  // In single precision the highest diagonal comes last in each row and has leads of its own, see
+  // led_by_t.
+  const int64_t finished = single ? std::max<int64_t>(columns - ku, 0) : 0;
+  const auto add_highest = [&]<class V>(int64_t i, V row) {
+    if constexpr (single) {
+      if (i >= finished) return row;
+      const V element = gathered<V>([&](int l) { return band.a + (i + band.ku + l) * band.ld; }),
+              t = mul(load<V>(x + i + band.ku), splat<V>(alpha));
       const V led = add_product<true>(row, element, t), other = add_product<true>(row, t, element);
       if constexpr (lanes<V> == 1)
         return i % 2 ? other : led;
       else
         return select(odd_lanes<V>(), other, led);
-    });
-    add(rows, m);
-  } else {
-    add(0, m);
+    }
+    return row;
+  };
+  for (int64_t top = 0, bottom; top < m; top = bottom) {
+    bottom = std::min(top + narrow.block, top < finished ? finished : m);
+    narrow.template multiply<Taking::ascending>(
+        top, bottom, columns, alpha, x, y, [=]<class V>(int64_t i) { return load<V>(y + i); },
+        add_highest);
   }
   return columns;
 }
@@ -170,7 +169,7 @@ struct Transposed {
     using V = Vec<T>;
     using Sums = ColumnSums<T>;
     constexpr int width = V::lanes;
-    const auto [a, m, n, kl, ku, ld] = band;
+    const auto& [a, m, n, kl, ku, ld] = band;
     const int64_t shared = kl + ku, ahead = fetch_distance<T>(n, ld);  // rows of a pair
     for (; last - j >= width; j += width) {
       const T *const at = a + j * ld, *const top = x + j - ku;

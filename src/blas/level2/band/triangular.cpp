@@ -88,14 +88,11 @@ struct BandTriangular {
       });
     }
     const NarrowBand<T> band{a.a, a.ld, k, k - 1, -ahead};
-    const auto multiply = [&](int64_t top, int64_t bottom) {
-      band.template multiply<Complex<T> ? Taking::descending : Taking::pairs_down>(
-          top, bottom, whole, T{1}, x, x, scaled);
-    };
     for (int64_t j = n - 1; j >= whole; --j) add_column(j, scale(j));
-    multiply(whole, n);
-    for (int64_t end = whole; end > 0; end -= band.block)
-      multiply(std::max<int64_t>(end - band.block, 0), end);
+    for (int64_t end = n, top = whole; end > 0;
+         end = top, top = std::max<int64_t>(top - band.block, 0))
+      band.template multiply<Complex<T> ? Taking::descending : Taking::pairs_down>(
+          top, end, whole, T{1}, x, x, scaled);
   }
   void solve_column(int64_t j) const {
     if (!unit) x[j] = divided(x[j], diagonal(j));
