@@ -246,8 +246,10 @@ struct Product : Kernels<T, Int> {
   }
 
   T add_rows(const MatrixRecord<Int>& m) const {
-    this->csr_ng_t_mv_ker(m.rows, m.cols, m.index_base, beta, alpha, y, x, values_of(m),
-                          m.row_begin.data, m.col_index.data);
+    const Int* const ptr = m.row_begin.data;
+    const int64_t from = int64_t{*ptr} - m.index_base;
+    this->csr_ng_t_mv_ker(m.rows, m.cols, m.index_base, beta, alpha, y, x, values_of(m) + from, ptr,
+                          m.col_index.data + from);
     return dot_of(0, m.cols);
   }
 

@@ -26,22 +26,22 @@ struct SparseDriver : SparseProduct<Types> {
   using typename SparseProduct<Types>::Int;
   using Call = Routines<T, Int>;
 
-  // Three arrays; a pattern has no values.
+  // Three arrays, which begin with an entry before the first row. A pattern has no values.
   struct Matrix {
     Array<Int> ptr, index;
     Array<T> values;
     SparseMatrixHandle<Int>* handle;
     Matrix(int64_t m, int64_t n, int base, std::vector<typename SparseDriver::Entry> entries,
            bool by_columns, bool pattern = false)
-        : ptr((by_columns ? n : m) + 1, base), index(entries.size()), values(index.size()) {
+        : ptr((by_columns ? n : m) + 1, base + 1), index(entries.size() + 1), values(index.size()) {
       if (by_columns)
         for (auto& e : entries) std::swap(e.row, e.column);
       std::ranges::stable_sort(entries, {}, &SparseDriver::Entry::row);
-      for (int64_t i = 0; i < index.size(); ++i) {
-        index[i] = entries[i].column + base, values[i] = entries[i].value;
+      for (size_t i = 0; i < entries.size(); ++i) {
+        index[i + 1] = entries[i].column + base, values[i + 1] = entries[i].value;
         ++ptr[entries[i].row + 1];
       }
-      for (int64_t l = 1; l < ptr.size(); ++l) ptr[l] += ptr[l - 1] - base;
+      for (int64_t l = 1; l < ptr.size(); ++l) ptr[l] += ptr[l - 1] - ptr[0];
       EXPECT_EQ((by_columns ? Call::create_csc : Call::create_csr)(
                     &handle, base, m, n, ptr.data(), ptr.data() + 1, index.data(),
                     pattern ? nullptr : values.data()),
