@@ -102,9 +102,10 @@ void gemv_s8u8s32(benchmark::State& state) {
 }
 BENCHMARK(gemv_s8u8s32);
 
+// Not transposed (0) and transposed (1), for short columns and long ones.
 #define NARROW_GEMV(name, T, bits, one)                                                          \
   void name(benchmark::State& state) {                                                           \
-    const int64_t n = 8000, m = in_memory / n / 2, step = 1;                                     \
+    const int64_t m = state.range(1), n = in_memory / m / 2, step = 1;                           \
     const T factor = one;                                                                        \
     const std::vector<uint16_t> a(m*n, bits), x(std::max(m, n), bits);                           \
     std::vector<T> y(x.size());                                                                  \
@@ -112,8 +113,9 @@ BENCHMARK(gemv_s8u8s32);
       qel_blas_avx2_x##name(state.range(0) ? "T" : "N", &m, &n, &factor, a.data(), &m, x.data(), \
                             &step, &factor, y.data(), &step);                                    \
     });                                                                                          \
+    if (m > 1000) set_goal(state, 0.9);                                                          \
   }                                                                                              \
-  BENCHMARK(name)->Arg(0)->Arg(1);  // transposed
+  BENCHMARK(name)->ArgsProduct({{0, 1}, {1000, 16000}});
 NARROW_GEMV(hgemv, uint16_t, 0x3c00, 0x3c00)
 NARROW_GEMV(gemv_bf16bf16f32, float, 0x3f80, 1)
 

@@ -37,7 +37,7 @@ struct Stored {
 
   // `count` elements, at most eight, of column j of op(X), from row i on.
   Vec<float> column(int64_t i, int64_t j, int64_t count) const {
-    return transposed ? widen_strided<Format>(first + j + i * ld, ld, count)
+    return transposed ? widen<Format>(first + j + i * ld, count, ld)
                       : widen<Format>(first + i + j * ld, count);
   }
 

@@ -237,13 +237,18 @@ OffsetKind decode_offset(const char* letter) {
 
 template <class A, class B>
 void integer_gemm(const char* transa, const char* transb, const char* offsetc, int64_t m, int64_t n,
-                  int64_t k, float alpha, const A* a, int64_t lda, const void* ao, const B* b,
-                  int64_t ldb, const void* bo, float beta, int32_t* c, int64_t ldc,
+                  int64_t k, float alpha, const A* a, int64_t lda, const A* ao, const B* b,
+                  int64_t ldb, const std::make_signed_t<B>* bo, float beta, int32_t* c, int64_t ldc,
                   const int32_t* co) {
   const auto decode = [](const char* letter) {
     return letter ? decode_op(*letter, Op::transpose) : Op::none;
   };
   const Op opa = decode(transa), opb = decode(transb);
+  const OffsetKind kind = decode_offset(offsetc);
+  if (k > 0 && alpha == 1 && (beta == 0 || beta == 1) &&
+      integer_gemm_in_one_block(opa, opb, m, n, k, a, lda, *ao, b, ldb, *bo, beta == 1, c, ldc,
+                                kind, co))
+    return;
   const IntegerOpDesc operation{.transa_opt = transa,
                                 .transb_opt = transb,
                                 .offsetc_opt = offsetc,
@@ -254,7 +259,7 @@ void integer_gemm(const char* transa, const char* transb, const char* offsetc, i
                                 .diag = no_diag,
                                 .transa = code(opa),
                                 .transb = code(opb),
-                                .offsetc = decode_offset(offsetc),
+                                .offsetc = kind,
                                 .kind = 11,
                                 .ao = ao,
                                 .bo = bo,
@@ -264,8 +269,7 @@ void integer_gemm(const char* transa, const char* transb, const char* offsetc, i
   const IntegerMatDesc left{describe(a, m, k, lda, opa), ao, nullptr, offset_fixed};
   const IntegerMatDesc right{describe(b, k, n, ldb, opb), bo, nullptr, offset_fixed};
   const IntegerMatDesc result{describe(c, m, n, ldc), co, nullptr,
-                              of_c[static_cast<int>(operation.offsetc) + 1]};
-  if (integer_gemm_in_one_block<A, B>(operation, &left, &right, &result)) return;
+                              of_c[static_cast<int>(kind) + 1]};
   IntegerKernelInfo info;
   default_integer_blocking(&info.blocking);
   initialize_kernel_info<A, B>(&operation, &left, &right, &info.blocking, &info);

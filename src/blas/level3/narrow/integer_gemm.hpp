@@ -31,11 +31,13 @@ template <class A, class B>
 void integer_fallback(const IntegerOpDesc* op, const IntegerMatDesc* a, const IntegerMatDesc* b,
                       const IntegerMatDesc* c);
 
-// Small products need neither the core library's memory nor the records of its routines. False
-// where the problem is not small, or a factor has to be rounded.
+// C := (op(A) + ao) * (op(B) + bo) + co, or C += that. Small products need neither the core
+// library's memory nor the records of its routines. False where the problem is not small.
 template <class A, class B>
-bool integer_gemm_in_one_block(const IntegerOpDesc& op, const IntegerMatDesc* a,
-                               const IntegerMatDesc* b, const IntegerMatDesc* c);
+bool integer_gemm_in_one_block(Op opa, Op opb, int64_t m, int64_t n, int64_t k, const A* a,
+                               int64_t lda, int32_t ao, const B* b, int64_t ldb, int32_t bo,
+                               bool accumulate, int32_t* c, int64_t ldc, OffsetKind kind,
+                               const int32_t* co);
 
 void default_integer_blocking(blk_info*);
 template <class A, class B>

@@ -132,63 +132,62 @@ struct IntegerProduct {
   bool accumulate;
   uint32_t* c;
   int64_t ldc;
-};
 
-template <class Step, int V, int W>
-struct IntegerTile {
-  Words sum[W][V];
-
-  template <int bytes>
-  [[gnu::always_inline]] void step(const char* a, const char* b, int64_t from_column) {
-    Words rows[V];
-#pragma GCC unroll 4
-    for (int v = 0; v < V; ++v) rows[v] = load_lines<bytes>(a + v * Words::lanes * bytes);
-#pragma GCC unroll 4
-    for (int w = 0; w < W; ++w) {
-      const Words column = splat_line<bytes>(b + w * from_column);
-#pragma GCC unroll 4
-      for (int v = 0; v < V; ++v) sum[w][v] = Step::step(sum[w][v], rows[v], column);
-    }
+  bool has_offsets() const {
+    return rows.sums || rows.own || columns.sums || columns.own || constant;
   }
 };
 
 // V vectors of rows, the last of which may have rows to spare, by W columns.
 template <class Step, int V, int W>
 [[gnu::noinline]] void multiply_tile(const IntegerProduct& x, int64_t i, int64_t j) {
-  const int64_t height = std::min<int64_t>(V * Words::lanes, x.m - i);
-  const char *a = x.a + i * x.depth, *b = x.b + j * (x.from_column ? x.from_column : x.depth);
-  for (int w = 0; w < W; ++w)  // C comes from afar while the sums are formed
-    for (int64_t r = 0; r < height + 15; r += 16)
-      __builtin_prefetch(x.c + i + std::min(r, height - 1) + (j + w) * x.ldc);
-  const Words columns = x.columns.from(j, W);
-  IntegerTile<Step, V, W> tile;
+  const int64_t height = std::min<int64_t>(V * Words::lanes, x.m - i), ldc = x.ldc;
+  uint32_t* const c = x.c + i + j * ldc;
 #pragma GCC unroll 4
-  for (int v = 0; v < V; ++v) {
-    const Words rows = x.rows.from(i + v * Words::lanes, height - v * Words::lanes);
-#pragma GCC unroll 4
-    for (int w = 0; w < W; ++w) tile.sum[w][v] = rows + splat<Words>(columns[w] + x.constant);
+  for (int w = 0; w < W; ++w) {  // C comes from afar while the sums are formed
+    __builtin_prefetch(c + w * ldc);
+    __builtin_prefetch(c + w * ldc + height - 1);
   }
-  const auto multiply_groups = [&]<int bytes>(int64_t count) {
+  const char *a = x.a + i * x.depth, *b = x.b + j * (x.from_column ? x.from_column : x.depth);
+  Words sum[W][V] = {};
+  if (x.has_offsets()) {
+    const Words columns = x.columns.from(j, W);
+#pragma GCC unroll 4
+    for (int v = 0; v < V; ++v) {
+      const Words rows = x.rows.from(i + v * Words::lanes, height - v * Words::lanes);
+#pragma GCC unroll 4
+      for (int w = 0; w < W; ++w) sum[w][v] = rows + splat<Words>(columns[w] + x.constant);
+    }
+  }
+  const auto multiply_groups = [&]<int bytes>(std::integral_constant<int, bytes>, int64_t count) {
     const int64_t from_column = x.from_column ? x.from_column : bytes;
     const int64_t from_group = x.from_column ? bytes : bytes * W;
-    for (; count > 0; --count, a += bytes * height, b += from_group)
-      tile.template step<bytes>(a, b, from_column);
+    for (; count > 0; --count, a += bytes * height, b += from_group) {
+      Words rows[V];
+#pragma GCC unroll 4
+      for (int v = 0; v < V; ++v) rows[v] = load_lines<bytes>(a + v * Words::lanes * bytes);
+#pragma GCC unroll 4
+      for (int w = 0; w < W; ++w) {
+        const Words column = splat_line<bytes>(b + w * from_column);
+#pragma GCC unroll 4
+        for (int v = 0; v < V; ++v) sum[w][v] = Step::step(sum[w][v], rows[v], column);
+      }
+    }
   };
-  multiply_groups.template operator()<4>(x.depth / 4);
-  multiply_groups.template operator()<2>(x.depth / 2 % 2);
-  multiply_groups.template operator()<1>(x.depth % 2);
+  multiply_groups(std::integral_constant<int, 4>{}, x.depth >> 2);
+  if (x.depth & 2) multiply_groups(std::integral_constant<int, 2>{}, 1);
+  if (sizeof(typename Step::A) == 1 && x.depth & 1)
+    multiply_groups(std::integral_constant<int, 1>{}, 1);
 #pragma GCC unroll 4
   for (int w = 0; w < W; ++w)
 #pragma GCC unroll 4
     for (int v = 0; v < V; ++v) {
       const int64_t first = v * Words::lanes, count = height - first;
-      uint32_t* const c = x.c + i + first + (j + w) * x.ldc;
-      if (v + 1 < V || count >= Words::lanes) {
-        store(c, x.accumulate ? load<Words>(c) + tile.sum[w][v] : tile.sum[w][v]);
-      } else {
-        const Words before = load_words(c, x.accumulate ? count : 0);
-        store_partial(c, before + tile.sum[w][v], count);
-      }
+      uint32_t* const at = c + first + w * ldc;
+      if (v + 1 < V || count >= Words::lanes)
+        store(at, x.accumulate ? load<Words>(at) + sum[w][v] : sum[w][v]);
+      else
+        store_partial(at, load_words(at, x.accumulate ? count : 0) + sum[w][v], count);
     }
 }
 

@@ -13,7 +13,14 @@ struct Lines {
   const T* first;
   int64_t from_line, from_depth;  // one of the two distances is 1
 
+  Lines(const T* x, int64_t ld, bool side_by_side)
+      : first(x), from_line(side_by_side ? 1 : ld), from_depth(side_by_side ? ld : 1) {}
   const T* at(int64_t r, int64_t p) const { return first + r * from_line + p * from_depth; }
+  Lines from(int64_t r) const {
+    Lines rest = *this;
+    rest.first = at(r, 0);
+    return rest;
+  }
 };
 
 template <int bytes>
@@ -38,8 +45,10 @@ inline void interleave(const T* source, int64_t from_depth, char* out) {
     low = _mm_unpacklo_epi16(first, second);
     high = _mm_unpackhi_epi16(first, second);
   }
-  _mm_storeu_si128((__m128i*)out, low);
-  if constexpr (count == 8) _mm_storeu_si128((__m128i*)out + 1, high);
+  if constexpr (count == 8)  // in one piece, as it will be read
+    _mm256_storeu_si256((__m256i*)out, _mm256_set_m128i(high, low));
+  else
+    _mm_storeu_si128((__m128i*)out, low);
 }
 
 // `count` words of each of as many lines, 4 or 8, whose elements lie one behind the other.
@@ -59,12 +68,19 @@ void pack_panel(int64_t depth, int64_t height, const Lines<T>& source, char* pan
   constexpr int word = 4 / sizeof(T);
   const int64_t whole = depth / word * word;
   const auto place = [&](int64_t p) { return panel + p * height * sizeof(T); };
-  // `size` elements, from p on, of each of the lines [r, end).
-  const auto copy = [&](int64_t p, int size, int64_t r, int64_t end) {
-    T* out = reinterpret_cast<T*>(place(p)) + r * size;
-    for (; r < end; ++r)
-      for (int t = 0; t < size; ++t) *out++ = *source.at(r, p + t);
+  // `size` elements, from p on, of each of the lines [r, end): in one piece, as they will be read.
+  const auto copy = [&]<int size>(std::integral_constant<int, size>, int64_t p, int64_t r,
+                                  int64_t end) {
+    constexpr int bytes = size * sizeof(T);
+    for (; r < end; ++r) {
+      uint32_t group = 0;
+#pragma GCC unroll 4
+      for (int t = 0; t < size; ++t)
+        group |= uint32_t(std::make_unsigned_t<T>(*source.at(r, p + t))) << (8 * sizeof(T) * t);
+      __builtin_memcpy(place(p) + r * bytes, &group, bytes);
+    }
   };
+  constexpr std::integral_constant<int, word> one_word;
   if (source.from_line == 1) {
     for (int64_t p = 0; p < whole; p += word) {
       int64_t r = 0;
@@ -72,7 +88,7 @@ void pack_panel(int64_t depth, int64_t height, const Lines<T>& source, char* pan
         interleave<8>(source.at(r, p), source.from_depth, place(p) + 4 * r);
       if (r + 4 <= height)
         interleave<4>(source.at(r, p), source.from_depth, place(p) + 4 * r), r += 4;
-      copy(p, word, r, height);
+      copy(one_word, p, r, height);
     }
   } else {
     int64_t r = 0;
@@ -80,15 +96,15 @@ void pack_panel(int64_t depth, int64_t height, const Lines<T>& source, char* pan
       int64_t p = 0;
       for (; p + count * word <= whole; p += count * word)
         transpose_words<count>(source.at(r, p), source.from_line, place(p) + 4 * r, 4 * height);
-      for (; p < whole; p += word) copy(p, word, r, r + count);
+      for (; p < whole; p += word) copy(one_word, p, r, r + count);
       r += count;
     };
     while (r + 8 <= height) next_lines(std::integral_constant<int, 8>{});
     if (r + 4 <= height) next_lines(std::integral_constant<int, 4>{});
-    for (int64_t p = 0; r < height && p < whole; p += word) copy(p, word, r, height);
+    for (int64_t p = 0; r < height && p < whole; p += word) copy(one_word, p, r, height);
   }
-  for (int64_t p = whole, size = word / 2; size; size /= 2)
-    if (depth & size) copy(p, size, 0, height), p += size;
+  if (word == 4 && depth & 2) copy(std::integral_constant<int, 2>{}, whole, 0, height);
+  if (depth & 1) copy(std::integral_constant<int, 1>{}, depth - 1, 0, height);
 }
 
 }  // namespace qel

@@ -54,21 +54,42 @@ struct E4M3 {
   }
 };
 
+struct Single {
+  using Bits = float;
+  static Vec<float> widen(const Bits* p) { return load<Vec<float>>(p); }
+  static void narrow(Vec<float> x, Bits* p) { store(p, x); }
+};
+
 // `count` elements, one to eight, `step` apart; nothing else is read. Idle lanes repeat the last
 // one, as a zero could meet an infinity.
 template <class Format>
-inline Vec<float> widen_strided(const typename Format::Bits* p, int64_t step, int64_t count) {
-  typename Format::Bits some[8];
-  for (int64_t i = 0; i < 8; ++i) some[i] = p[std::min(i, count - 1) * step];
-  return Format::widen(some);
+inline Vec<float> widen(const typename Format::Bits* p, int64_t count, int64_t step = 1) {
+  if (count == 8 && step == 1) return Format::widen(p);
+  typedef typename Format::Bits Eight __attribute__((vector_size(8 * sizeof(*p))));
+  Eight some;
+#pragma GCC unroll 8
+  for (int i = 0; i < 8; ++i) some[i] = p[std::min<int64_t>(i, count - 1) * step];
+  return Format::widen(reinterpret_cast<const typename Format::Bits*>(&some));
 }
+
+// One element in all lanes.
 template <class Format>
-inline Vec<float> widen(const typename Format::Bits* p, int64_t count) {
-  return count == 8 ? Format::widen(p) : widen_strided<Format>(p, 1, count);
+inline Vec<float> widen_all(typename Format::Bits x) {
+  typedef typename Format::Bits Eight __attribute__((vector_size(8 * sizeof(x))));
+  const Eight all = x - Eight{};
+  return Format::widen(reinterpret_cast<const typename Format::Bits*>(&all));
 }
 template <class Format>
 inline float widen(typename Format::Bits x) {
-  return widen_strided<Format>(&x, 1, 1)[0];
+  return widen_all<Format>(x)[0];
+}
+
+template <class Format>
+inline void narrow(Vec<float> x, typename Format::Bits* p, int64_t count, int64_t step = 1) {
+  if (count == 8 && step == 1) return Format::narrow(x, p);
+  typename Format::Bits some[8];
+  Format::narrow(x, some);
+  for (int64_t i = 0; i < count; ++i) p[i * step] = some[i];
 }
 inline uint16_t to_half(float x) {
   uint16_t some[8];
