@@ -198,6 +198,21 @@ TEST(SparseDrivers, keep_to_the_arrays_of_the_caller_if_told) {
   qel_sparse_destroy_i4_avx2(a);
 }
 
+TEST(SparseDrivers, find_rows_empty_that_end_before_they_begin) {
+  const int32_t begin[] = {2, 0}, end[] = {0, 2}, column[] = {0, 1};
+  const float values[] = {1, 2}, ones[] = {1, 0, 0, 1};
+  float y[2], c[4] = {};
+  SparseMatrixHandle<int32_t>* a;
+  qel_sparse_s_create_csr_i4_avx2(&a, 0, 2, 2, begin, end, column, values);
+  EXPECT_EQ(qel_sparse_s_mv_i4(SparseOp::none, &whole, a, 1, values, 0, y), success);
+  EXPECT_TRUE(y[0] == 0 && y[1] == 5);
+  EXPECT_EQ(qel_sparse_s_syprd_i4(SparseOp::none, a, ones, MatrixLayout::row_major, 2, 1, 0, c,
+                                  MatrixLayout::row_major, 2),
+            success);
+  EXPECT_TRUE(c[0] == 0 && c[1] == 0 && c[3] == 5);
+  qel_sparse_destroy_i4_avx2(a);
+}
+
 TEST(SparseDrivers, refuse_what_they_do_not_serve) {
   const int32_t ptr[] = {0, 1, 2}, column[] = {0, 1};
   const double values[] = {1, 2}, x[] = {1, 1};
