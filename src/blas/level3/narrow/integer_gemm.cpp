@@ -236,6 +236,15 @@ OffsetKind decode_offset(const char* letter) {
 }
 
 template <class A, class B>
+[[gnu::noinline]] void multiply_blocked(const IntegerOpDesc& op, const IntegerMatDesc& a,
+                                        const IntegerMatDesc& b, const IntegerMatDesc& c) {
+  IntegerKernelInfo info;
+  default_integer_blocking(&info.blocking);
+  initialize_kernel_info<A, B>(&op, &a, &b, &info.blocking, &info);
+  info.driver(&op, &a, &b, &c, nullptr, &info);
+}
+
+template <class A, class B>
 void integer_gemm(const char* transa, const char* transb, const char* offsetc, int64_t m, int64_t n,
                   int64_t k, float alpha, const A* a, int64_t lda, const A* ao, const B* b,
                   int64_t ldb, const std::make_signed_t<B>* bo, float beta, int32_t* c, int64_t ldc,
@@ -249,31 +258,26 @@ void integer_gemm(const char* transa, const char* transb, const char* offsetc, i
       integer_gemm_in_one_block(opa, opb, m, n, k, a, lda, *ao, b, ldb, *bo, beta == 1, c, ldc,
                                 kind, co))
     return;
-  const IntegerOpDesc operation{.transa_opt = transa,
-                                .transb_opt = transb,
-                                .offsetc_opt = offsetc,
-                                .alpha = alpha,
-                                .beta = beta,
-                                .side = no_side,
-                                .uplo = no_uplo,
-                                .diag = no_diag,
-                                .transa = code(opa),
-                                .transb = code(opb),
-                                .offsetc = kind,
-                                .kind = 11,
-                                .ao = ao,
-                                .bo = bo,
-                                .co = co};
   constexpr IntegerMatDesc::OffsetAddress of_c[] = {nullptr, offset_fixed, offset_by_column,
                                                     offset_by_row, nullptr};
-  const IntegerMatDesc left{describe(a, m, k, lda, opa), ao, nullptr, offset_fixed};
-  const IntegerMatDesc right{describe(b, k, n, ldb, opb), bo, nullptr, offset_fixed};
-  const IntegerMatDesc result{describe(c, m, n, ldc), co, nullptr,
-                              of_c[static_cast<int>(kind) + 1]};
-  IntegerKernelInfo info;
-  default_integer_blocking(&info.blocking);
-  initialize_kernel_info<A, B>(&operation, &left, &right, &info.blocking, &info);
-  info.driver(&operation, &left, &right, &result, nullptr, &info);
+  multiply_blocked<A, B>({.transa_opt = transa,
+                          .transb_opt = transb,
+                          .offsetc_opt = offsetc,
+                          .alpha = alpha,
+                          .beta = beta,
+                          .side = no_side,
+                          .uplo = no_uplo,
+                          .diag = no_diag,
+                          .transa = code(opa),
+                          .transb = code(opb),
+                          .offsetc = kind,
+                          .kind = 11,
+                          .ao = ao,
+                          .bo = bo,
+                          .co = co},
+                         {describe(a, m, k, lda, opa), ao, nullptr, offset_fixed},
+                         {describe(b, k, n, ldb, opb), bo, nullptr, offset_fixed},
+                         {describe(c, m, n, ldc), co, nullptr, of_c[static_cast<int>(kind) + 1]});
 }
 
 }  // namespace

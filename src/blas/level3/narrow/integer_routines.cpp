@@ -24,7 +24,7 @@ void pack_lines(int64_t depth, int64_t count, const Lines<T>& lines, char* panel
   const int64_t bytes = depth * sizeof(T);
   for (int64_t i = 0; i < count; i += tile, panels += tile * bytes) {
     const int64_t height = std::min(tile, count - i);
-    pack_panel(depth, height, lines.from(i), panels);
+    pack_panel(depth, height, lines, i, panels);
     for (int64_t r = 0; sums && r < height; r += Words::lanes)
       store_partial(reinterpret_cast<uint32_t*>(sums) + i + r,
                     line_sums<Step, is_a>(bytes, height, panels, r), height - r);
