@@ -143,11 +143,11 @@ template <class Step, int V, int W>
 [[gnu::noinline]] void multiply_tile(const IntegerProduct& x, int64_t i, int64_t j) {
   const int64_t height = std::min<int64_t>(V * Words::lanes, x.m - i), ldc = x.ldc;
   uint32_t* const c = x.c + i + j * ldc;
+  // C comes from afar while the sums are formed. What shares a line with the rows above is at hand.
 #pragma GCC unroll 4
-  for (int w = 0; w < W; ++w) {  // C comes from afar while the sums are formed
-    __builtin_prefetch(c + w * ldc);
-    __builtin_prefetch(c + w * ldc + height - 1);
-  }
+  for (int w = 0; w < W; ++w)
+    for (int back = 1; back <= V * Words::lanes; back += 16)
+      __builtin_prefetch(c + w * ldc + height - back);
   const char *a = x.a + i * x.depth, *b = x.b + j * (x.from_column ? x.from_column : x.depth);
   Words sum[W][V] = {};
   if (x.has_offsets()) {
