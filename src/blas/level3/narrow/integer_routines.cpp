@@ -137,32 +137,31 @@ void initialize_kernel_info(const IntegerOpDesc* op, const IntegerMatDesc* a,
 }
 
 template <class A, class B>
-bool integer_gemm_in_one_block(Op opa, Op opb, int64_t m, int64_t n, int64_t k, const A* a,
-                               int64_t lda, int32_t ao, const B* b, int64_t ldb, int32_t bo,
-                               bool accumulate, int32_t* c, int64_t ldc, OffsetKind kind,
-                               const int32_t* co) {
+bool multiply_in_one_block(const IntegerCall<A, B>& x) {
   constexpr int64_t most = 8192, most_lines = 128, spare = 32;  // bytes
-  if (std::max(m, n) > most_lines || std::max(m, n) * k * int64_t(sizeof(A)) > most) return false;
-  alignas(64) char panels[2][most + spare];
+  const int64_t lines = std::max(x.m, x.n);
+  if (x.k < 1 || lines > most_lines || lines * x.k * int64_t(sizeof(A)) > most) return false;
+  if (x.alpha != 1 || (x.beta != 0 && x.beta != 1)) return false;
+  alignas(32) char panels[2][most + spare];
   int32_t sums[2][most_lines];
-  IntegerProduct product{.m = m,
-                         .n = n,
-                         .depth = k * int64_t(sizeof(A)),
+  IntegerProduct product{.m = x.m,
+                         .n = x.n,
+                         .depth = x.k * int64_t(sizeof(A)),
                          .a = panels[0],
                          .b = panels[1],
-                         .accumulate = accumulate,
-                         .c = reinterpret_cast<uint32_t*>(c),
-                         .ldc = ldc};
-  set_offsets(k, ao, sums[1], bo, sums[0], kind, co, &product);
+                         .accumulate = x.beta != 0,
+                         .c = reinterpret_cast<uint32_t*>(x.c),
+                         .ldc = x.ldc};
+  set_offsets(x.k, *x.ao, sums[1], *x.bo, sums[0], x.offsetc, x.co, &product);
   with_step<A>(core::qel_serv_cpuhasavxvnni(), [&]<class Step>(Step) {
-    pack_lines<Step, true>(k, m, Lines<A>(a, lda, !is_transposed(opa)), panels[0],
-                           bo ? sums[0] : nullptr);
-    if (is_transposed(opb) || ao) {
-      pack_lines<Step, false>(k, n, Lines<B>(b, ldb, is_transposed(opb)), panels[1],
-                              ao ? sums[1] : nullptr);
+    pack_lines<Step, true>(x.k, x.m, Lines<A>(x.a, x.lda, !is_transposed(x.opa)), panels[0],
+                           *x.bo ? sums[0] : nullptr);
+    if (is_transposed(x.opb) || *x.ao) {
+      pack_lines<Step, false>(x.k, x.n, Lines<B>(x.b, x.ldb, is_transposed(x.opb)), panels[1],
+                              *x.ao ? sums[1] : nullptr);
     } else {  // columns without sums are read where they lie
-      product.b = reinterpret_cast<const char*>(b);
-      product.from_column = ldb * sizeof(B);
+      product.b = reinterpret_cast<const char*>(x.b);
+      product.from_column = x.ldb * sizeof(B);
     }
     multiply<Step>(product);
   });
@@ -175,9 +174,7 @@ bool integer_gemm_in_one_block(Op opa, Op opb, int64_t m, int64_t n, int64_t k, 
   template void qel::initialize_kernel_info<A, B>(                                                \
       const qel::IntegerOpDesc*, const qel::IntegerMatDesc*, const qel::IntegerMatDesc*,          \
       const qel::blk_info*, qel::IntegerKernelInfo*);                                             \
-  template bool qel::integer_gemm_in_one_block(                                                   \
-      qel::Op, qel::Op, int64_t, int64_t, int64_t, const A*, int64_t, int32_t, const B*, int64_t, \
-      int32_t, bool, int32_t*, int64_t, qel::OffsetKind, const int32_t*);                         \
+  template bool qel::multiply_in_one_block(const qel::IntegerCall<A, B>&);                        \
   QEL_EXPORT void qel_blas_avx2_gemm_##name##_initialize_kernel_info(                             \
       const qel::IntegerOpDesc* op, const qel::IntegerMatDesc* a, const qel::IntegerMatDesc* b,   \
       const qel::IntegerMatDesc*, const qel::blk_info* blocking, qel::IntegerKernelInfo* info) {  \
