@@ -138,7 +138,8 @@ struct IntegerProduct {
   }
 };
 
-// V vectors of rows, the last of which may have rows to spare, by W columns.
+// V vectors of rows by W columns. The last vector ends with the last row and may repeat some of the
+// rows before it; a single one may have rows to spare.
 template <class Step, int V, int W>
 [[gnu::noinline]] void multiply_tile(const IntegerProduct& x, int64_t i, int64_t j) {
   const int64_t height = std::min<int64_t>(V * Words::lanes, x.m - i), ldc = x.ldc;
@@ -148,13 +149,16 @@ template <class Step, int V, int W>
   for (int w = 0; w < W; ++w)
     for (int back = 1; back <= V * Words::lanes; back += 16)
       __builtin_prefetch(c + w * ldc + height - back);
+  const auto row = [&](int v) {
+    return v > 0 && v == V - 1 ? height - Words::lanes : v * Words::lanes;
+  };
   const char *a = x.a + i * x.depth, *b = x.b + j * (x.from_column ? x.from_column : x.depth);
   Words sum[W][V] = {};
   if (x.has_offsets()) {
     const Words columns = x.columns.from(j, W);
 #pragma GCC unroll 4
     for (int v = 0; v < V; ++v) {
-      const Words rows = x.rows.from(i + v * Words::lanes, height - v * Words::lanes);
+      const Words rows = x.rows.from(i + row(v), height - row(v));
 #pragma GCC unroll 4
       for (int w = 0; w < W; ++w) sum[w][v] = rows + splat<Words>(columns[w] + x.constant);
     }
@@ -165,7 +169,7 @@ template <class Step, int V, int W>
     for (; count > 0; --count, a += bytes * height, b += from_group) {
       Words rows[V];
 #pragma GCC unroll 4
-      for (int v = 0; v < V; ++v) rows[v] = load_lines<bytes>(a + v * Words::lanes * bytes);
+      for (int v = 0; v < V; ++v) rows[v] = load_lines<bytes>(a + row(v) * bytes);
 #pragma GCC unroll 4
       for (int w = 0; w < W; ++w) {
         const Words column = splat_line<bytes>(b + w * from_column);
@@ -178,17 +182,23 @@ template <class Step, int V, int W>
   if (x.depth & 2) multiply_groups(std::integral_constant<int, 2>{}, 1);
   if (sizeof(typename Step::A) == 1 && x.depth & 1)
     multiply_groups(std::integral_constant<int, 1>{}, 1);
+  const auto write = [&](const auto& get, const auto& put) {
 #pragma GCC unroll 4
-  for (int w = 0; w < W; ++w)
+    for (int w = 0; w < W; ++w) {
+      uint32_t* const column = c + w * ldc;
+      if (x.accumulate)
 #pragma GCC unroll 4
-    for (int v = 0; v < V; ++v) {
-      const int64_t first = v * Words::lanes, count = height - first;
-      uint32_t* const at = c + first + w * ldc;
-      if (v + 1 < V || count >= Words::lanes)
-        store(at, x.accumulate ? load<Words>(at) + sum[w][v] : sum[w][v]);
-      else
-        store_partial(at, load_words(at, x.accumulate ? count : 0) + sum[w][v], count);
+        for (int v = 0; v < V; ++v) sum[w][v] += get(column + row(v));
+#pragma GCC unroll 4
+      for (int v = 0; v < V; ++v) put(column + row(v), sum[w][v]);
     }
+  };
+  if (V > 1 || height == Words::lanes)
+    write([](uint32_t* at) { return load<Words>(at); },
+          [](uint32_t* at, Words values) { store(at, values); });
+  else
+    write([&](uint32_t* at) { return load_words(at, height); },
+          [&](uint32_t* at, Words values) { store_partial(at, values, height); });
 }
 
 template <class Step>

@@ -95,9 +95,17 @@ void pack_panel(int64_t depth, int64_t height, const Lines<T>& lines, int64_t li
     }
     r += count;
   };
-  while (r + 8 <= height) next_lines(std::integral_constant<int, 8>{});
-  if (r + 4 <= height) next_lines(std::integral_constant<int, 4>{});
-  for (int64_t p = 0; r < height && p < whole; p += word) copy(one_word, p, r, height);
+  // The last ones of several lines may repeat some that came before.
+  const auto all_lines = [&](auto count) {
+    while (r + count <= height) next_lines(count);
+    if (r < height) r = height - count, next_lines(count);
+  };
+  if (height >= 8)
+    all_lines(std::integral_constant<int, 8>{});
+  else if (height >= 4)
+    all_lines(std::integral_constant<int, 4>{});
+  else
+    for (int64_t p = 0; p < whole; p += word) copy(one_word, p, 0, height);
   if (word == 4 && depth & 2) copy(std::integral_constant<int, 2>{}, whole, 0, height);
   if (depth & 1) copy(std::integral_constant<int, 1>{}, depth - 1, 0, height);
 }
