@@ -138,77 +138,81 @@ struct IntegerProduct {
   }
 };
 
-// V vectors of rows by W columns. The last vector ends with the last row and may repeat some of the
-// rows before it; a single one may have rows to spare.
+// The rows from i on in V vectors, by W columns at a time from column j on. The last vector ends
+// with the last row and may repeat some of the rows before it; a single one may have rows to spare.
 template <class Step, int V, int W>
-[[gnu::noinline]] void multiply_tile(const IntegerProduct& x, int64_t i, int64_t j) {
+[[gnu::noinline]] void multiply_tiles(const IntegerProduct& x, int64_t i, int64_t j) {
   const int64_t height = std::min<int64_t>(V * Words::lanes, x.m - i), ldc = x.ldc;
-  uint32_t* const c = x.c + i + j * ldc;
-  // C comes from afar while the sums are formed. What shares a line with the rows above is at hand.
-#pragma GCC unroll 4
-  for (int w = 0; w < W; ++w)
-    for (int back = 1; back <= V * Words::lanes; back += 16)
-      __builtin_prefetch(c + w * ldc + height - back);
   const auto row = [&](int v) {
     return v > 0 && v == V - 1 ? height - Words::lanes : v * Words::lanes;
   };
-  const char *a = x.a + i * x.depth, *b = x.b + j * (x.from_column ? x.from_column : x.depth);
-  Words sum[W][V] = {};
-  if (x.has_offsets()) {
-    const Words columns = x.columns.from(j, W);
+  const bool with_offsets = x.has_offsets();
+  for (; j + W <= x.n; j += W) {
+    uint32_t* const c = x.c + i + j * ldc;
+    // C comes from afar while the sums are formed. What shares a line with rows above is at hand.
 #pragma GCC unroll 4
-    for (int v = 0; v < V; ++v) {
-      const Words rows = x.rows.from(i + row(v), height - row(v));
+    for (int w = 0; w < W; ++w)
+      for (int back = 1; back <= V * Words::lanes; back += 16)
+        __builtin_prefetch(c + w * ldc + height - back);
+    Words sum[W][V] = {};
+    if (with_offsets) {
+      const Words columns = x.columns.from(j, W);
 #pragma GCC unroll 4
-      for (int w = 0; w < W; ++w) sum[w][v] = rows + splat<Words>(columns[w] + x.constant);
-    }
-  }
-  const auto multiply_groups = [&]<int bytes>(std::integral_constant<int, bytes>, int64_t count) {
-    const int64_t from_column = x.from_column ? x.from_column : bytes;
-    const int64_t from_group = x.from_column ? bytes : bytes * W;
-    for (; count > 0; --count, a += bytes * height, b += from_group) {
-      Words rows[V];
+      for (int v = 0; v < V; ++v) {
+        const Words rows = x.rows.from(i + row(v), height - row(v));
 #pragma GCC unroll 4
-      for (int v = 0; v < V; ++v) rows[v] = load_lines<bytes>(a + row(v) * bytes);
-#pragma GCC unroll 4
-      for (int w = 0; w < W; ++w) {
-        const Words column = splat_line<bytes>(b + w * from_column);
-#pragma GCC unroll 4
-        for (int v = 0; v < V; ++v) sum[w][v] = Step::step(sum[w][v], rows[v], column);
+        for (int w = 0; w < W; ++w) sum[w][v] = rows + splat<Words>(columns[w] + x.constant);
       }
     }
-  };
-  multiply_groups(std::integral_constant<int, 4>{}, x.depth >> 2);
-  if (x.depth & 2) multiply_groups(std::integral_constant<int, 2>{}, 1);
-  if (sizeof(typename Step::A) == 1 && x.depth & 1)
-    multiply_groups(std::integral_constant<int, 1>{}, 1);
-  const auto write = [&](const auto& get, const auto& put) {
+    const char *a = x.a + i * x.depth, *b = x.b + j * (x.from_column ? x.from_column : x.depth);
+    const auto multiply_groups = [&]<int bytes>(std::integral_constant<int, bytes>, int64_t count) {
+      const int64_t from_column = x.from_column ? x.from_column : bytes;
+      const int64_t from_group = x.from_column ? bytes : bytes * W;
+      for (; count > 0; --count, a += bytes * height, b += from_group) {
+        Words rows[V];
 #pragma GCC unroll 4
-    for (int w = 0; w < W; ++w) {
-      uint32_t* const column = c + w * ldc;
-      if (x.accumulate)
+        for (int v = 0; v < V; ++v) rows[v] = load_lines<bytes>(a + row(v) * bytes);
 #pragma GCC unroll 4
-        for (int v = 0; v < V; ++v) sum[w][v] += get(column + row(v));
+        for (int w = 0; w < W; ++w) {
+          const Words column = splat_line<bytes>(b + w * from_column);
 #pragma GCC unroll 4
-      for (int v = 0; v < V; ++v) put(column + row(v), sum[w][v]);
-    }
-  };
-  if (V > 1 || height == Words::lanes)
-    write([](uint32_t* at) { return load<Words>(at); },
-          [](uint32_t* at, Words values) { store(at, values); });
-  else
-    write([&](uint32_t* at) { return load_words(at, height); },
-          [&](uint32_t* at, Words values) { store_partial(at, values, height); });
+          for (int v = 0; v < V; ++v) sum[w][v] = Step::step(sum[w][v], rows[v], column);
+        }
+      }
+    };
+    multiply_groups(std::integral_constant<int, 4>{}, x.depth >> 2);
+    if (x.depth & 2) multiply_groups(std::integral_constant<int, 2>{}, 1);
+    if (sizeof(typename Step::A) == 1 && x.depth & 1)
+      multiply_groups(std::integral_constant<int, 1>{}, 1);
+    const auto write = [&](const auto& get, const auto& put) {
+#pragma GCC unroll 4
+      for (int w = 0; w < W; ++w) {
+        uint32_t* const column = c + w * ldc;
+        if (x.accumulate)
+#pragma GCC unroll 4
+          for (int v = 0; v < V; ++v) sum[w][v] += get(column + row(v));
+#pragma GCC unroll 4
+        for (int v = 0; v < V; ++v) put(column + row(v), sum[w][v]);
+      }
+    };
+    if (V > 1 || height == Words::lanes)
+      write([](uint32_t* at) { return load<Words>(at); },
+            [](uint32_t* at, Words values) { store(at, values); });
+    else
+      write([&](uint32_t* at) { return load_words(at, height); },
+            [&](uint32_t* at, Words values) { store_partial(at, values, height); });
+  }
 }
 
 template <class Step>
 void multiply(const IntegerProduct& x) {
+  const int64_t whole = x.n / panel_columns * panel_columns;
   for (int64_t i = 0; i < x.m; i += panel_rows<Step>) {
     const int64_t vectors = (std::min<int64_t>(panel_rows<Step>, x.m - i) + 7) / Words::lanes;
     with_constant<1, Step::vectors>(vectors, [&](auto v) {
-      for (int64_t j = 0; j < x.n; j += panel_columns)
-        with_constant<1, panel_columns>(std::min<int64_t>(panel_columns, x.n - j),
-                                        [&](auto w) { multiply_tile<Step, v, w>(x, i, j); });
+      if (whole) multiply_tiles<Step, v, panel_columns>(x, i, 0);
+      with_constant<1, panel_columns - 1>(x.n - whole,
+                                          [&](auto w) { multiply_tiles<Step, v, w>(x, i, whole); });
     });
   }
 }

@@ -138,7 +138,7 @@ void initialize_kernel_info(const IntegerOpDesc* op, const IntegerMatDesc* a,
 
 template <class A, class B>
 bool multiply_in_one_block(const IntegerCall<A, B>& x) {
-  constexpr int64_t most = 8192, most_lines = 128, spare = 32;  // bytes
+  constexpr int64_t most = 32768, most_lines = 1024, spare = 32;  // bytes
   const int64_t lines = std::max(x.m, x.n);
   if (x.k < 1 || lines > most_lines || lines * x.k * int64_t(sizeof(A)) > most) return false;
   if (x.alpha != 1 || (x.beta != 0 && x.beta != 1)) return false;
