@@ -69,15 +69,25 @@ template <class Work>
   if (depth & 1) work(std::integral_constant<int, 1>{});
 }
 
-// A group of eight lines, each in a lane of its own. Where a panel has less, what follows is read
-// as well: up to 28 bytes behind the last panel.
 template <int bytes>
+inline __m128i load_bytes(const void* p) {
+  if constexpr (bytes == 16) return _mm_loadu_si128(static_cast<const __m128i*>(p));
+  if constexpr (bytes == 8) return _mm_loadl_epi64(static_cast<const __m128i*>(p));
+  if constexpr (bytes == 4) return (__m128i)_mm_load_ss(static_cast<const float*>(p));
+}
+
+// A group of eight lines or four, each in a lane of its own. Where a panel has less, what follows
+// is read as well: up to 28 bytes behind the last panel.
+template <int bytes, int lines = Words::lanes>
 inline Words load_lines(const char* p) {
-  if constexpr (bytes == 4) return load<Words>(p);
-  if constexpr (bytes == 2)
-    return {(Words::Native)_mm256_cvtepu16_epi32(_mm_loadu_si128((const __m128i*)p))};
-  if constexpr (bytes == 1)
-    return {(Words::Native)_mm256_cvtepu8_epi32(_mm_loadl_epi64((const __m128i*)p))};
+  if constexpr (bytes * lines == 32) {
+    return load<Words>(p);
+  } else {
+    const __m128i group = load_bytes<bytes * lines>(p);
+    return {(Words::Native)(bytes == 4   ? _mm256_zextsi128_si256(group)
+                            : bytes == 2 ? _mm256_cvtepu16_epi32(group)
+                                         : _mm256_cvtepu8_epi32(group))};
+  }
 }
 
 // The first `count` words at p, at most eight, and zeros; nothing else is read.
@@ -94,13 +104,15 @@ inline Words splat_line(const char* p) {
   return splat<Words>(word);
 }
 
-// The sums over the depth of up to eight lines of a panel that is `height` lines high.
+// The sums over the depth of some lines of a panel that is `height` lines high: of up to eight in a
+// panel of A, of four in one of B. Wider loads would wait for what has just been stored.
 template <class Step, bool is_a>
 Words line_sums(int64_t depth, int64_t height, const char* panel, int64_t first) {
+  constexpr int count = is_a ? Words::lanes : panel_columns;
   constexpr uint32_t ones = sizeof(typename Step::A) == 2 ? 0x10001 : 0x1010101;
   Words sums{};
   for_each_group(depth, [&](auto bytes) {
-    const Words lines = load_lines<bytes>(panel + first * bytes);
+    const Words lines = load_lines<bytes, count>(panel + first * bytes);
     sums = is_a ? Step::step(sums, lines, splat<Words>(ones))
                 : Step::step(sums, splat<Words>(ones), lines);
     panel += height * bytes;

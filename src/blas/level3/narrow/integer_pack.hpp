@@ -18,13 +18,6 @@ struct Lines {
   const T* at(int64_t r, int64_t p) const { return first + r * from_line + p * from_depth; }
 };
 
-template <int bytes>
-inline __m128i load_bytes(const void* p) {
-  if constexpr (bytes == 16) return _mm_loadu_si128(static_cast<const __m128i*>(p));
-  if constexpr (bytes == 8) return _mm_loadl_epi64(static_cast<const __m128i*>(p));
-  if constexpr (bytes == 4) return (__m128i)_mm_load_ss(static_cast<const float*>(p));
-}
-
 // One word of each of `count` lines, 4 or 8, whose elements at one depth lie side by side.
 template <int count, class T>
 inline void interleave(const T* source, int64_t from_depth, char* out) {
