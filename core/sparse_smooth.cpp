@@ -113,7 +113,6 @@ struct Smoother : Kernels<T, Int> {
   const SparseMatrixHandle<Int>& a;
   const MatrixRecord<Int>& m = *a.matrix;
   const T* values = static_cast<const T*>(m.values.data);
-  const Int* end = (m.col_index.data ? m.row_end : m.row_begin).data;  // without columns no entries
 
   // x := alpha * x, and a step.
   SparseStatus lu(Task task, T alpha, const T* b, T* x) const {
@@ -134,7 +133,7 @@ struct Smoother : Kernels<T, Int> {
 
   SparseStatus symgs(const SparseMatrixDescriptor& matrix, T alpha, const T* b, T* x, T* y) const {
     const auto call = [&](const auto& kernel, auto... result) {
-      return SparseStatus(kernel(m.rows, m.index_base, values, m.row_begin.data, end,
+      return SparseStatus(kernel(m.rows, m.index_base, values, m.row_begin.data, m.ends(),
                                  m.col_index.data, alpha, b, x, result..., &matrix));
     };
     return y ? call(this->csr__g_n_symgs_mv_def, y) : call(this->csr__g_n_symgs_def);
@@ -146,8 +145,8 @@ struct Smoother : Kernels<T, Int> {
       for_entries<false>(m, [&](int64_t r, int64_t c, int64_t) { found += c == r && r == found; });
     if (!unit && found < m.rows) return invalid_value;
     return SparseStatus(this->csr_seq_fw_sor_def(m.rows, nullptr, alpha, omega, unit, m.index_base,
-                                                 m.row_begin.data, end, m.col_index.data, values, x,
-                                                 b));
+                                                 m.row_begin.data, m.ends(), m.col_index.data,
+                                                 values, x, b));
   }
 
  private:

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/control.hpp"
+#include "core_api/sparse_products.hpp"
 #include "sparse/handle.hpp"
 #include "tests/sparse/products.hpp"
 #include "tests/sparse/routines.hpp"
@@ -179,6 +180,24 @@ TYPED_TEST(SparseDriver, sees_changed_values) {
   }
 }
 
+// The memory hint forbids copies of the matrix, in slices too.
+TEST(SparseDrivers, keep_to_the_arrays_of_the_caller_if_told) {
+  int32_t position[9];
+  double values[8];
+  for (int i = 0; i < 9; ++i) position[i] = i;
+  SparseMatrixHandle<int32_t>* a;
+  qel_sparse_d_create_csr_i4_avx2(&a, 0, 8, 8, position, position + 1, position, values);
+  for (const SparseOp operation : operations)
+    qel_sparse_set_mv_hint_i4_avx2(a, operation, &whole, 10);
+  const int64_t before = qel_core_live_blocks();
+  for (const uint32_t policy : {80, 81}) {
+    qel_sparse_set_memory_hint_i4_avx2(a, policy);
+    EXPECT_EQ(qel_sparse_optimize_i4_avx2(a), success);
+    EXPECT_EQ(qel_core_live_blocks() == before, policy == 80);
+  }
+  qel_sparse_destroy_i4_avx2(a);
+}
+
 TEST(SparseDrivers, refuse_what_they_do_not_serve) {
   const int32_t ptr[] = {0, 1, 2}, column[] = {0, 1};
   const double values[] = {1, 2}, x[] = {1, 1};
@@ -222,13 +241,21 @@ TEST(SparseDrivers, refuse_what_they_do_not_serve) {
             no_memory);
   EXPECT_TRUE(y[0] == 3 && y[1] == 4 && dot == 5);
 
-  // Without columns a matrix has no entries, whatever its rows say.
-  for (const SparseOp operation : operations) {
-    EXPECT_EQ(qel_sparse_d_mv_i4(operation, &whole, empty, 1, x, 2, y), success);
-    y[0] /= 2, y[1] /= 2;
-  }
+  // Without columns a matrix has no entries, whatever its rows say. It is no pattern then, in no
+  // form.
+  SparseMatrixHandle<int32_t>*copied, *blocks, *sum;
+  qel_sparse_convert_csr_i4_avx2(empty, SparseOp::none, &copied);
+  qel_sparse_convert_bsr_i4_avx2(empty, 2, MatrixLayout::row_major, SparseOp::none, &blocks);
+  qel_sparse_d_add_i4(SparseOp::none, empty, 1, empty, &sum);
+  for (auto* a : {empty, copied, blocks, sum})
+    for (const auto& matrix : {whole, mirrored})
+      for (const SparseOp operation : operations) {
+        EXPECT_EQ(qel_sparse_d_mv_i4(operation, &matrix, a, 1, x, 2, y), success);
+        y[0] /= 2, y[1] /= 2;
+      }
   EXPECT_TRUE(y[0] == 3 && y[1] == 4);
-  for (auto* a : {csr, wide, pattern, coo, empty}) qel_sparse_destroy_i4_avx2(a);
+  for (auto* a : {csr, wide, pattern, coo, empty, copied, blocks, sum})
+    qel_sparse_destroy_i4_avx2(a);
 }
 
 }  // namespace

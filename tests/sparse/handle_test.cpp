@@ -532,6 +532,14 @@ TEST_F(Small, is_copied_and_converted_from_sound_arguments_only) {
   EXPECT_EQ(to_bsr(pattern, 2, by_rows, plain), not_supported);
   EXPECT_EQ(to_bsr(empty_coo, 1, by_rows, plain), not_supported);
   EXPECT_EQ(to_bsr(bsr, 2, by_columns, plain), not_supported);
+
+  // More columns than the indices can number.
+  Handle *wide, *made;
+  const int32_t none[] = {0, 0};
+  EXPECT_EQ(call.create_bsr(&wide, 0, by_rows, 1, 1 << 30, 2, none, none + 1, nullptr, nullptr),
+            success);
+  EXPECT_EQ(call.convert_csr(wide, plain, &made), no_memory);
+  call.destroy(wide);
 }
 
 TEST_F(Small, takes_the_hints_that_its_form_serves) {

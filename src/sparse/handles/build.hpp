@@ -38,7 +38,7 @@ struct Operand {
 
   template <class U>
   static Factor<U, Int> rows_of(const MatrixRecord<Int>& m, const U* value) {
-    return {m.index_base, value, m.col_index.data, m.row_begin.data, m.row_end.data};
+    return {m.index_base, value, m.col_index.data, m.row_begin.data, m.ends()};
   }
 
  private:

@@ -126,11 +126,11 @@ std::unique_ptr<MatrixRecord<Int>> sorted(const MatrixRecord<Int>& m, SparseValu
   int64_t entries = 0;
   if (!m.row_end.data)
     entries = m.nnz;
-  else if (m.col_index.data)
+  else
     for (Int r = 0; r < m.rows; ++r)
-      entries += std::max<int64_t>(int64_t{m.row_end.data[r]} - m.row_begin.data[r], 0);
-  // A pattern has blocks without elements.
-  const int64_t block = m.values.data ? m.block_size : 0, area = block * block;
+      entries += std::max<int64_t>(int64_t{m.ends()[r]} - m.row_begin.data[r], 0);
+  // A pattern has blocks without elements. What has no entries is none.
+  const int64_t block = m.values.data || !entries ? m.block_size : 0, area = block * block;
   const Int rows = transposed ? m.cols : m.rows, base = m.index_base;
   auto result = new_rows<Int>(rows, transposed ? m.rows : m.cols, base, m.block_size, entries,
                               area * size_of(type));
@@ -175,7 +175,7 @@ void for_elements(const MatrixRecord<Int>& m, int64_t first, int64_t count, cons
     const int64_t r = (first + i) / block, within = (first + i) % block;
     const int64_t step = m.col_major_blocks ? block : 1;
     const int64_t offset = m.col_major_blocks ? within : within * block;
-    const int64_t end = int64_t{m.row_end.data[r]} - m.index_base;
+    const int64_t end = int64_t{m.ends()[r]} - m.index_base;
     for (int64_t p = int64_t{m.row_begin.data[r]} - m.index_base; p < end; ++p) {
       const int64_t c = int64_t{m.col_index.data[p]} - m.index_base;
       if (uint64_t(c) >= uint64_t(m.cols)) continue;
@@ -185,12 +185,13 @@ void for_elements(const MatrixRecord<Int>& m, int64_t first, int64_t count, cons
 }
 
 // Compressed rows in blocks of another size, which has to divide the matrix. Elements that stand
-// twice add up.
+// twice add up. Refused when `Int` cannot number the rows or columns.
 template <class T, class Int>
 std::unique_ptr<MatrixRecord<Int>> reblocked(const MatrixRecord<Int>& m, int64_t block,
                                              MatrixLayout layout) {
   const int64_t rows = int64_t{m.rows} * m.block_size / block, area = block * block;
   const int64_t columns = int64_t{m.cols} * m.block_size / block;
+  if (std::max(rows, columns) > std::numeric_limits<Int>::max()) return nullptr;
   const int64_t down = layout == MatrixLayout::row_major ? block : 1, across = block / down;
   const T* const old = static_cast<const T*>(m.values.data);
   Array<int64_t> place;  // for each column of blocks, where the latest row that has it keeps it
@@ -201,8 +202,8 @@ std::unique_ptr<MatrixRecord<Int>> reblocked(const MatrixRecord<Int>& m, int64_t
     for_elements(m, r * block, block, [&](int64_t, int64_t c, int64_t) {
       blocks += std::exchange(place.data[c / block], r) != r;
     });
-  auto result =
-      new_rows<Int>(rows, columns, m.index_base, block, blocks, old ? area * sizeof(T) : 0);
+  auto result = new_rows<Int>(rows, columns, m.index_base, block, blocks,
+                              old || !blocks ? area * sizeof(T) : 0);
   if (!result) return nullptr;
   result->col_major_blocks = down == 1 && block > 1;
   result->row_begin.data[0] = m.index_base;

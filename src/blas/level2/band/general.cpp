@@ -1,6 +1,7 @@
 // y := alpha * op(A) * x + beta * y for a general band matrix.
 
 #include "blas/level2/band/beta.hpp"
+#include "blas/level2/band/narrow.hpp"
 #include "blas/level2/band/rows.hpp"
 #include "blas/level2/column_sums.hpp"
 #include "kernel_api/level2_band.hpp"
@@ -57,9 +58,22 @@ void add_rows(const T* a, int64_t begin, int64_t end, T t, Y y) {
   });
 }
 
+template <std::floating_point T>
+[[gnu::noinline, gnu::flatten]] void add_narrow(const GeneralBand<T>& band, T alpha, const T* x,
+                                                T* y) {
+  const NarrowBand<T> narrow{band.a + band.ku, band.ld, band.kl, band.kl + band.ku,
+                             fetch_distance<T>(band.n, band.ld)};
+  narrow.in_blocks(0, band.m, [&](int64_t top, int64_t bottom) {
+    narrow.template multiply<Taking::ascending>(top, bottom, band.n, alpha, x, y,
+                                                [=]<class V>(int64_t i) { return load<V>(y + i); });
+  });
+}
+
 template <class T, class X, class Y>
 [[gnu::flatten]] void add_plain(const GeneralBand<T>& band, T alpha, X x, Y y) {
   constexpr bool adjacent = std::is_pointer_v<Y>;
+  if constexpr (adjacent && !Complex<T>)
+    if (is_narrow<T>(band.n, band.ld, band.kl + band.ku + 1)) return add_narrow(band, alpha, x, y);
   by_parts(band, [&]<Part part>(int64_t first, int64_t last) {
     int64_t j = first;
     if constexpr (adjacent && !Complex<T>) {
@@ -122,6 +136,31 @@ struct Transposed {
                                       : add_product<true>(y, alpha, sum);
   }
 
+  // Whole columns of a narrow band, in pairs as below; returns the first one that is left.
+  [[gnu::noinline, gnu::flatten]] int64_t add_narrow(int64_t j, int64_t last, const T* x,
+                                                     T* y) const {
+    using V = Vec<T>;
+    using Sums = ColumnSums<T>;
+    constexpr int width = V::lanes;
+    const int64_t shared = band.kl + band.ku;  // rows of a pair
+    typename V::Native odd;
+    for (int c = 0; c < width; ++c) odd[c] = c % 2;
+    const int64_t ahead = fetch_distance<T>(band.n, band.ld);
+    for (; last - j >= width; j += width) {
+      const T *const at = band.a + j * band.ld, *const top = x + j - band.ku;
+      fetch_along(at, at + width * band.ld, ahead);
+      T start[width];
+#pragma GCC unroll 8
+      for (int c = 0; c < width; ++c) start[c] = c % 2 ? T{} : at[c * band.ld] * top[c];
+      V sums = sums_across<Sums::first, Sums::second, Steps::paired>(shared, start, at + 1,
+                                                                     band.ld - 1, top + 1);
+      const V ends = gathered<V>([&](int c) { return at + c * band.ld + shared; });
+      sums = select(odd != 0, fma(ends, load<V>(top + shared), sums), sums);
+      store(y + j, fma(splat<V>(alpha), sums, load<V>(y + j)));
+    }
+    return j;
+  }
+
   template <Part part>
   [[gnu::flatten]] void add(int64_t j, int64_t last, const T* x, T* y) const {
     using Sums = ColumnSums<T>;
@@ -130,6 +169,9 @@ struct Transposed {
                         conjugated && !std::same_as<T, ComplexFloat> ? vector_leads : matrix_leads;
     const bool gapless = band.ld < 2 * (band.kl + band.ku + 1);
     Prefetcher prefetcher(gapless ? band.n * band.ld * sizeof(T) : 0);
+    if constexpr (part == Part::whole && !Complex<T>)
+      if (is_narrow<T>(band.n, band.ld, band.kl + band.ku + 1) && last - j >= Vec<T>::lanes)
+        j = add_narrow(j, last, x, y);
     for (; last - j >= 2; j += 2) {
       const auto left = band(j), right = band(j + 1);
       prefetcher.fetch(&left.at[left.begin], &right.at[right.end]);

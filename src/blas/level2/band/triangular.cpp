@@ -4,6 +4,7 @@
 #include "base/divided.hpp"
 #include "blas/level1/axpy.hpp"
 #include "blas/level1/dot.hpp"
+#include "blas/level2/band/narrow.hpp"
 #include "blas/level2/band/rows.hpp"
 #include "blas/level2/column_sums.hpp"
 #include "kernel_api/level2_band.hpp"
@@ -13,12 +14,14 @@ namespace {
 
 template <class T, class X>
 struct BandTriangular {
-  BandTriangle<const T> a;
+  const BandTriangle<const T>& a;
   bool unit;
   X x;
   static constexpr bool adjacent = std::is_pointer_v<X>;
+  static constexpr int width = Vec<T>::lanes, edge = width - 1;
   const bool upper = a.uplo == Uplo::upper;
   const int64_t n = a.n, k = std::min(a.k, n);
+  const bool narrow = is_narrow<T>(n, a.ld, k + 1);
 
   // Column j without its diagonal.
   Column<const T> beside(int64_t j) const {
@@ -30,10 +33,10 @@ struct BandTriangular {
   // body(j, step) for all columns. Where short columns follow each other towards lower addresses,
   // the processor fetches ahead only once it sees the lines touched in that order.
   template <class Body>
-  void sweep(bool ascending, const Body& body) const {
+  void sweep(bool ascending, const Body& body, int64_t done = 0) const {
     constexpr int64_t ahead = 4096, line = 64;
     const int64_t bytes = (k + 1) * sizeof(T);
-    for (int64_t step = 0; step < n; ++step) {
+    for (int64_t step = done; step < n; ++step) {
       const int64_t j = ascending ? step : n - 1 - step;
       if (!ascending && bytes <= ahead)
         for (int64_t i = bytes; (i -= line) > -line;)
@@ -57,6 +60,8 @@ struct BandTriangular {
     return old;
   }
   [[gnu::flatten]] void multiply() const {
+    if constexpr (adjacent && !Complex<T>)
+      if (narrow && (upper || n > 16)) return multiply_narrow();
     // Adjacent real columns of a lower band that no edge cuts go in pairs, the left one first: the
     // right one waits for it.
     const int64_t paired = !upper && adjacent && !Complex<T> ? n - k : 0;
@@ -69,44 +74,102 @@ struct BandTriangular {
       waiting = t;
     });
   }
+  [[gnu::noinline, gnu::flatten]] void multiply_narrow() const {
+    const int64_t whole = upper ? n : n - k, ahead = fetch_distance<T>(n, a.ld);
+    const auto scaled = [=, this]<class V>(int64_t i) {
+      const V old = load<V>(x + i);
+      if (unit || i >= whole) return old;
+      return old * gathered<V>([=, this](int l) { return &a(i + l).at[i + l]; });
+    };
+    if (upper) {
+      const NarrowBand<T> band{a.a + a.k, a.ld, -1, k - 1, ahead};
+      return band.in_blocks(0, n, [&](int64_t top, int64_t bottom) {
+        band.template multiply<Taking::ascending>(top, bottom, n, T{1}, x, x, scaled);
+      });
+    }
+    const NarrowBand<T> band{a.a, a.ld, k, k - 1, -ahead};
+    const auto multiply = [&](int64_t top, int64_t bottom) {
+      band.template multiply<Taking::pairs_down>(top, bottom, whole, T{1}, x, x, scaled);
+    };
+    for (int64_t j = n - 1; j >= whole; --j) add_column(j, scale(j));
+    multiply(whole, n);
+    for (int64_t end = whole; end > 0; end -= band.block)
+      multiply(std::max<int64_t>(end - band.block, 0), end);
+  }
   void solve_column(int64_t j) const {
     if (!unit) x[j] = divided(x[j], diagonal(j));
     add_column(j, -x[j]);
   }
+  // As many unknowns at a time as a register has lanes. What the others add to their rows is the
+  // product of a narrow band; the rest is a small triangle.
+  template <int step>
+  [[gnu::noinline, gnu::flatten]] void solve_narrow() const {
+    using V = Vec<T>;
+    constexpr bool up = step < 0;  // through an upper band
+    const int64_t ahead = fetch_distance<T>(n, a.ld);
+    const NarrowBand<T> band =
+        up ? NarrowBand<T>{a.a + a.k, a.ld, -1, k - 1} : NarrowBand<T>{a.a, a.ld, k, k - 1};
+    const auto solve_rows = [&]<class V>(int64_t done) {
+      constexpr int count = lanes<V>, edge = count - 1;
+      const int64_t first = up ? n - 1 - done : done, i = up ? first - edge : first;
+      V row[1] = {load<V>(x + i)};
+      if constexpr (up)
+        band.template add<Taking::descending>(i, i + count, n, x, row);
+      else
+        band.template add<Taking::ascending>(i, 0, i, x, row);
+      T unknown[count];
+      if constexpr (count == 1)
+        unknown[0] = row[0];
+      else
+#pragma GCC unroll 8
+        for (int c = 0; c < count; ++c) unknown[c] = row[0][up ? edge - c : c];
+#pragma GCC unroll 8
+      for (int c = 0; c < count; ++c) {
+        const T* const column = a(first + c * step).at;
+        if (!unit) unknown[c] /= column[first + c * step];
+        x[first + c * step] = unknown[c];
+#pragma GCC unroll 8
+        for (int r = c + 1; r < count; ++r)
+          if (r - c <= k) unknown[r] = fma(-unknown[c], column[first + r * step], unknown[r]);
+      }
+    };
+    int64_t done = 0;
+    for (; n - done >= width; done += width) {
+      const T* const columns = a.a + (up ? n - done - width : done) * a.ld;
+      fetch_along(columns, columns + width * a.ld, up ? -ahead : ahead);
+      solve_rows.template operator()<V>(done);
+    }
+    for (; done < n; ++done) solve_rows.template operator()<T>(done);
+  }
   [[gnu::flatten]] void solve() const {
-    // Wide columns that follow each other towards lower addresses arrive sooner one by one.
     if constexpr (adjacent && !Complex<T>)
-      if (k >= 8 && a.ld < 2 * (k + 1) && (k <= 24 || !upper))
-        return upper ? solve_fours<-1>() : solve_fours<1>();
+      if (!upper && (k + 1) * sizeof(T) > 160 && a.ld < 2 * (k + 1)) return solve_fours();
+    if constexpr (adjacent && !Complex<T>)
+      if (narrow) return upper ? solve_narrow<-1>() : solve_narrow<1>();
     sweep(!upper, [&](int64_t j, int64_t) { solve_column(j); });
   }
   // Four unknowns at a time, whose columns then go to the other rows together: each by itself would
   // wait for the one before.
-  template <int step>
   [[gnu::noinline, gnu::flatten]] void solve_fours() const {
     Prefetcher prefetcher(n * a.ld * sizeof(T));
-    int64_t done = 0;
-    for (; n - done >= 4; done += 4) {
-      const int64_t j = step > 0 ? done : n - 1 - done;
+    int64_t j = 0;
+    for (; n - j >= 4; j += 4) {
       Column<const T> column[4];
       T t[4];
 #pragma GCC unroll 4
       for (int c = 0; c < 4; ++c) {
-        T& own = x[j + c * step];
-        column[c] = beside(j + c * step);
-        if (!unit) own /= column[c].at[j + c * step];
+        T& own = x[j + c];
+        column[c] = beside(j + c);
+        if (!unit) own /= column[c].at[j + c];
         t[c] = -own;
 #pragma GCC unroll 4
-        for (int next = c + 1; next < 4; ++next) {
-          const int64_t i = j + next * step;
-          x[i] = fma(t[c], column[c].at[i], x[i]);
-        }
-        (step > 0 ? column[c].begin : column[c].end) = step > 0 ? j + 4 : j - 3;
+        for (int64_t i = j + c + 1; i < j + 4; ++i) x[i] = fma(t[c], column[c].at[i], x[i]);
+        column[c].begin = j + 4;
       }
-      if (step > 0) prefetcher.fetch(&column[0].at[j], &column[3].at[column[3].end]);
+      prefetcher.fetch(&column[0].at[j], &column[3].at[column[3].end]);
       add_band_columns(column, t, x);
     }
-    for (; done < n; ++done) solve_column(step > 0 ? done : n - 1 - done);
+    for (; j < n; ++j) solve_column(j);
   }
 
   // ---- transposed, real ----
@@ -128,14 +191,14 @@ struct BandTriangular {
     });
   }
 
+  static constexpr SumPlan first = plan({2, width, 16, fused}, {1, width, width, fused}),
+                           second = plan({1, width, 16, (1u << 8 / width) - 1},
+                                         {1, width, width, fused});
+
   [[gnu::flatten]] void multiply_transposed() const {
-    constexpr int width = Vec<T>::lanes;
-    constexpr SumPlan first = plan({2, width, 16, fused}, {1, width, width, fused}),
-                      second =
-                          plan({1, width, 16, (1u << 8 / width) - 1}, {1, width, width, fused});
     using Sums = ColumnSums<T>;
     const int64_t paired = (n - k) / 2 * 2;
-    sweep(!upper, [&](int64_t j, int64_t step) {
+    const auto multiply = [&](int64_t j, int64_t step) {
       const auto [at, begin, end] = beside(j);
       const T start = unit ? x[j] : x[j] * at[j];
       if constexpr (adjacent)
@@ -145,7 +208,27 @@ struct BandTriangular {
       else
         x[j] = upper ? sum_down<Sums::strided_down>(start, at, begin, end)
                      : sum<Sums::strided>(start, at, begin, end);
-    });
+    };
+    sweep(!upper, multiply, adjacent && narrow ? multiply_together(paired) : 0);
+  }
+  // As many columns of a narrow band at a time as a register has lanes; returns how many are done.
+  [[gnu::noinline, gnu::flatten]] int64_t multiply_together(int64_t count) const {
+    int64_t done = 0;
+    const int64_t ahead = fetch_distance<T>(n, a.ld);
+    if constexpr (adjacent)
+      for (; count - done >= width; done += width) {
+        const int64_t j = upper ? n - done - width : done, beside = upper ? -k : 1;
+        const T *const diagonal = &a(j).at[j], *const at = diagonal + beside,
+                       *const others = x + j + beside;
+        fetch_along(diagonal, diagonal + width * a.ld, upper ? -ahead : ahead);
+        T start[width];
+#pragma GCC unroll 8
+        for (int c = 0; c < width; ++c) start[c] = unit ? x[j + c] : x[j + c] * diagonal[c * a.ld];
+        store(x + j,
+              upper ? sums_across<second, first, Steps::single>(k, start, at, a.ld - 1, others)
+                    : sums_across<first, second, Steps::single>(k, start, at, a.ld - 1, others));
+      }
+    return done;
   }
 
   // The columns of a pair share all rows but one each: the first one's is the farthest from the
