@@ -203,16 +203,21 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
 
 // ---- complex products ----
 
-// Fewer rows than lanes: neighbouring columns of B and C take their place, and an element takes the
-// same steps as alone.
-constexpr int64_t most_in_lanes = 256;
+// Neighbouring columns of B and C lie in the lanes, and an element takes the same steps as alone.
+// That pays for less rows than lanes, and for sums that are too short for lanes of their own.
+constexpr int64_t most_in_lanes = 256, few_rows = 8;
+template <Complex T>
+bool is_for_lanes(Op opa, Op opb, int64_t m, int64_t n, int64_t k) {
+  if (n < 2 || is_transposed(opb)) return false;
+  return is_transposed(opa) ? m <= few_rows && k < 16 : m < Vec<T>::lanes && k <= most_in_lanes;
+}
 template <Complex T>
 [[gnu::flatten]] void multiply_few_rows(Op opa, int m, int64_t n, int64_t k, T alpha, const T* a,
                                         int64_t lda, const T* b, int64_t ldb, T beta, T* c,
                                         int64_t ldc) {
   using V = Vec<T>;
   const bool plain = !is_transposed(opa);
-  V x[most_in_lanes], rows[V::lanes];
+  V x[most_in_lanes], rows[few_rows];
   for (int64_t j = 0; j < n; j += V::lanes) {
     const int columns = std::min<int64_t>(V::lanes, n - j);
     load_columns(int(k), b + j * ldb, ldb, columns, x);
@@ -229,8 +234,14 @@ template <Complex T>
                                    : add_product<true>(rows[i], element, by);
         }
       } else {
-        constexpr int step = row_sums<T>(false).lone.stages[0].step;
-        const V sum = sum_across<4, V>(k / step * step, k, term);
+        constexpr RowSums order = row_sums<T>(false);
+        const auto sum_by = [&]<Stage stage>() {
+          constexpr int parts = stage.accumulators * stage.lanes;
+          return sum_across<parts, V>(k / stage.step * stage.step, k, term);
+        };
+        const bool is_lone = i + 1 == m && m % 2;
+        const V sum = is_lone ? sum_by.template operator()<order.lone.stages[0]>()
+                              : sum_by.template operator()<order.first.stages[0]>();
         const V product = scaled(sum, splat<V>(alpha));
         rows[i] = is_zero(beta) ? product : scaled(rows[i], splat<V>(beta)) + product;
       }
@@ -245,7 +256,7 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
   const bool updates =
       !is_transposed(opa) || (opa == Op::transpose && opb == Op::conjugate_transpose);
   if (updates && !is_one(beta)) scale(m, n, beta, c, ldc);
-  if (m < Vec<T>::lanes && n > 1 && k <= most_in_lanes && !is_transposed(opb))
+  if (is_for_lanes<T>(opa, opb, m, n, k))
     return multiply_few_rows(opa, int(m), n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   for (int64_t j = 0; j < n; ++j) {
     const ProductColumn<T> column{
