@@ -90,6 +90,28 @@ inline Words load_lines(const char* p) {
   }
 }
 
+// The same where it lies: `depth` elements of each of `lines` lines, 4 or 8, whose elements at one
+// depth lie side by side.
+template <int lines, int depth, class T>
+inline Vec<uint32_t, lines> interleaved(const T* source, int64_t from_depth) {
+  __m128i run[depth], low, high;
+  for (int p = 0; p < depth; ++p) run[p] = load_bytes<lines * sizeof(T)>(source + p * from_depth);
+  if constexpr (sizeof(T) == 2) {
+    low = _mm_unpacklo_epi16(run[0], run[1]);
+    high = _mm_unpackhi_epi16(run[0], run[1]);
+  } else {
+    const __m128i first = _mm_unpacklo_epi8(run[0], run[1]);
+    const __m128i second = _mm_unpacklo_epi8(run[2], run[3]);
+    low = _mm_unpacklo_epi16(first, second);
+    high = _mm_unpackhi_epi16(first, second);
+  }
+  using Native = typename Vec<uint32_t, lines>::Native;
+  if constexpr (lines == 8)
+    return {(Native)_mm256_set_m128i(high, low)};
+  else
+    return {(Native)low};
+}
+
 // The first `count` words at p, at most eight, and zeros; nothing else is read.
 inline Words load_words(const void* p, int64_t count) {
   const auto mask = (__m256i)detail::first_lanes<uint32_t, Words::lanes>(count);
@@ -138,7 +160,9 @@ struct LineOffsets {
 struct IntegerProduct {
   int64_t m, n, depth;
   const char *a, *b;
-  int64_t from_column;  // in bytes, where B is no panel but columns as they lie; else 0
+  const void* a_in_place;  // null where A is only in panels; else strips of eight rows and more are
+  int64_t from_depth;      // read there, whose columns lie so many elements apart
+  int64_t from_column;     // in bytes, where B is no panel but columns as they lie; else 0
   LineOffsets rows, columns;
   uint32_t constant;
   bool accumulate;
@@ -150,10 +174,46 @@ struct IntegerProduct {
   }
 };
 
+// Where a strip of A is read from.
+struct PanelRows {
+  const char* at;
+  int64_t height;
+
+  template <int bytes>
+  Words rows(int64_t r) const {
+    return load_lines<bytes>(at + r * bytes);
+  }
+  template <int bytes>
+  void advance() {
+    at += bytes * height;
+  }
+};
+template <class T>
+struct RowsInPlace {
+  const T* at;
+  int64_t from_depth;
+
+  template <int bytes>
+  Words rows(int64_t r) const {
+    if constexpr (bytes == sizeof(T))
+      return load_lines<bytes>(reinterpret_cast<const char*>(at + r));
+    else if constexpr (bytes == 2)
+      return {(Words::Native)_mm256_cvtepu16_epi32(
+          _mm_unpacklo_epi8(load_bytes<8>(at + r), load_bytes<8>(at + r + from_depth)))};
+    else
+      return interleaved<Words::lanes, bytes / sizeof(T)>(at + r, from_depth);
+  }
+  template <int bytes>
+  void advance() {
+    at += bytes / sizeof(T) * from_depth;
+  }
+};
+
 // The rows from i on in V vectors, by W columns at a time from column j on. The last vector ends
 // with the last row and may repeat some of the rows before it; a single one may have rows to spare.
-template <class Step, int V, int W>
-[[gnu::noinline]] void multiply_tiles(const IntegerProduct& x, int64_t i, int64_t j) {
+template <class Step, int V, int W, class Strip>
+[[gnu::noinline]] void multiply_tiles(const Strip& strip, const IntegerProduct& x, int64_t i,
+                                      int64_t j) {
   const int64_t height = std::min<int64_t>(V * Words::lanes, x.m - i), ldc = x.ldc;
   const auto row = [&](int v) {
     return v > 0 && v == V - 1 ? height - Words::lanes : v * Words::lanes;
@@ -176,14 +236,15 @@ template <class Step, int V, int W>
         for (int w = 0; w < W; ++w) sum[w][v] = rows + splat<Words>(columns[w] + x.constant);
       }
     }
-    const char *a = x.a + i * x.depth, *b = x.b + j * (x.from_column ? x.from_column : x.depth);
+    Strip a = strip;
+    const char* b = x.b + j * (x.from_column ? x.from_column : x.depth);
     const auto multiply_groups = [&]<int bytes>(std::integral_constant<int, bytes>, int64_t count) {
       const int64_t from_column = x.from_column ? x.from_column : bytes;
       const int64_t from_group = x.from_column ? bytes : bytes * W;
-      for (; count > 0; --count, a += bytes * height, b += from_group) {
+      for (; count > 0; --count, a.template advance<bytes>(), b += from_group) {
         Words rows[V];
 #pragma GCC unroll 4
-        for (int v = 0; v < V; ++v) rows[v] = load_lines<bytes>(a + row(v) * bytes);
+        for (int v = 0; v < V; ++v) rows[v] = a.template rows<bytes>(row(v));
 #pragma GCC unroll 4
         for (int w = 0; w < W; ++w) {
           const Words column = splat_line<bytes>(b + w * from_column);
@@ -218,13 +279,20 @@ template <class Step, int V, int W>
 
 template <class Step>
 void multiply(const IntegerProduct& x) {
+  using A = typename Step::A;
   const int64_t whole = x.n / panel_columns * panel_columns;
   for (int64_t i = 0; i < x.m; i += panel_rows<Step>) {
-    const int64_t vectors = (std::min<int64_t>(panel_rows<Step>, x.m - i) + 7) / Words::lanes;
-    with_constant<1, Step::vectors>(vectors, [&](auto v) {
-      if (whole) multiply_tiles<Step, v, panel_columns>(x, i, 0);
-      with_constant<1, panel_columns - 1>(x.n - whole,
-                                          [&](auto w) { multiply_tiles<Step, v, w>(x, i, whole); });
+    const int64_t height = std::min<int64_t>(panel_rows<Step>, x.m - i);
+    with_constant<1, Step::vectors>((height + 7) / Words::lanes, [&](auto v) {
+      const auto run = [&](const auto& strip) {
+        if (whole) multiply_tiles<Step, v, panel_columns>(strip, x, i, 0);
+        with_constant<1, panel_columns - 1>(
+            x.n - whole, [&](auto w) { multiply_tiles<Step, v, w>(strip, x, i, whole); });
+      };
+      if (x.a_in_place && height >= Words::lanes)
+        run(RowsInPlace<A>{static_cast<const A*>(x.a_in_place) + i, x.from_depth});
+      else
+        run(PanelRows{x.a + i * x.depth, height});
     });
   }
 }

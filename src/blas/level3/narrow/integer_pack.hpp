@@ -18,27 +18,6 @@ struct Lines {
   const T* at(int64_t r, int64_t p) const { return first + r * from_line + p * from_depth; }
 };
 
-// One word of each of `count` lines, 4 or 8, whose elements at one depth lie side by side.
-template <int count, class T>
-inline void interleave(const T* source, int64_t from_depth, char* out) {
-  constexpr int depth = 4 / sizeof(T);
-  __m128i run[depth], low, high;
-  for (int p = 0; p < depth; ++p) run[p] = load_bytes<count * sizeof(T)>(source + p * from_depth);
-  if constexpr (depth == 2) {
-    low = _mm_unpacklo_epi16(run[0], run[1]);
-    high = _mm_unpackhi_epi16(run[0], run[1]);
-  } else {
-    const __m128i first = _mm_unpacklo_epi8(run[0], run[1]);
-    const __m128i second = _mm_unpacklo_epi8(run[2], run[3]);
-    low = _mm_unpacklo_epi16(first, second);
-    high = _mm_unpackhi_epi16(first, second);
-  }
-  if constexpr (count == 8)  // in one piece, as it will be read
-    _mm256_storeu_si256((__m256i*)out, _mm256_set_m128i(high, low));
-  else
-    _mm_storeu_si128((__m128i*)out, low);
-}
-
 // `count` words of each of as many lines, 4 or 8, whose elements lie one behind the other.
 template <int count, class T>
 inline void transpose_words(const T* source, int64_t from_line, char* out, int64_t from_word) {
@@ -80,7 +59,7 @@ void pack_panel(int64_t depth, int64_t height, const Lines<T>& lines, int64_t li
     int64_t p = 0;
     if (from_line == 1) {
       for (; p < whole; p += word, x += word * from_depth, out += 4 * height)
-        interleave<count>(x, from_depth, out);
+        store(out, interleaved<count, word>(x, from_depth));
     } else {
       for (; p + count * word <= whole; p += count * word, x += count * word)
         transpose_words<count>(x, from_line, out + p * height * sizeof(T), 4 * height);

@@ -154,8 +154,17 @@ bool multiply_in_one_block(const IntegerCall<A, B>& x) {
                          .ldc = x.ldc};
   set_offsets(x.k, *x.ao, sums[1], *x.bo, sums[0], x.offsetc, x.co, &product);
   with_step<A>(core::qel_serv_cpuhasavxvnni(), [&]<class Step>(Step) {
-    pack_lines<Step, true>(x.k, x.m, Lines<A>(x.a, x.lda, !is_transposed(x.opa)), panels[0],
-                           *x.bo ? sums[0] : nullptr);
+    const Lines<A> rows(x.a, x.lda, !is_transposed(x.opa));
+    // Without a panel every tile interleaves the rows of A anew: that pays for few columns.
+    constexpr int few = (sizeof(A) == 2 ? 3 : 2) * panel_columns;
+    if (x.n <= few && !is_transposed(x.opa) && !*x.bo) {
+      product.a_in_place = x.a, product.from_depth = x.lda;
+      const int64_t rest = x.m % panel_rows<Step>;
+      if (rest < Words::lanes)
+        pack_panel(x.k, rest, rows, x.m - rest, panels[0] + (x.m - rest) * product.depth);
+    } else {
+      pack_lines<Step, true>(x.k, x.m, rows, panels[0], *x.bo ? sums[0] : nullptr);
+    }
     if (is_transposed(x.opb) || *x.ao) {
       pack_lines<Step, false>(x.k, x.n, Lines<B>(x.b, x.ldb, is_transposed(x.opb)), panels[1],
                               *x.ao ? sums[1] : nullptr);
