@@ -209,15 +209,54 @@ struct RowsInPlace {
   }
 };
 
-// The rows from i on in V vectors, by W columns at a time from column j on. The last vector ends
-// with the last row and may repeat some of the rows before it; a single one may have rows to spare.
+// ---- tiles: rows in V vectors by W columns ----
+
+// The last vector of several ends with the last row and may repeat some of the rows before it; a
+// single one may have rows to spare.
+template <int V>
+constexpr int64_t first_row(int v, int64_t height) {
+  return v > 0 && v == V - 1 ? height - Words::lanes : v * Words::lanes;
+}
+
+template <int V, int W>
+[[gnu::always_inline]] inline void add_offsets(const IntegerProduct& x, int64_t i, int64_t j,
+                                               int64_t height, Words (&sum)[W][V]) {
+  const Words columns = x.columns.from(j, W);
+#pragma GCC unroll 4
+  for (int v = 0; v < V; ++v) {
+    const int64_t first = first_row<V>(v, height);
+    const Words rows = x.rows.from(i + first, height - first);
+#pragma GCC unroll 4
+    for (int w = 0; w < W; ++w) sum[w][v] += rows + splat<Words>(columns[w] + x.constant);
+  }
+}
+
+template <int V, int W>
+[[gnu::always_inline]] inline void write_sums(Words (&sum)[W][V], int64_t height, bool accumulate,
+                                              uint32_t* c, int64_t ldc) {
+  const auto write = [&](const auto& get, const auto& put) {
+#pragma GCC unroll 4
+    for (int w = 0; w < W; ++w, c += ldc) {
+      if (accumulate)
+#pragma GCC unroll 4
+        for (int v = 0; v < V; ++v) sum[w][v] += get(c + first_row<V>(v, height));
+#pragma GCC unroll 4
+      for (int v = 0; v < V; ++v) put(c + first_row<V>(v, height), sum[w][v]);
+    }
+  };
+  if (V > 1 || height == Words::lanes)
+    write([](uint32_t* at) { return load<Words>(at); },
+          [](uint32_t* at, Words values) { store(at, values); });
+  else
+    write([&](uint32_t* at) { return load_words(at, height); },
+          [&](uint32_t* at, Words values) { store_partial(at, values, height); });
+}
+
+// The strip that begins at row i by all whole groups of W columns, from column j on.
 template <class Step, int V, int W, class Strip>
-[[gnu::noinline]] void multiply_tiles(const Strip& strip, const IntegerProduct& x, int64_t i,
+[[gnu::noinline]] void multiply_strip(const Strip& strip, const IntegerProduct& x, int64_t i,
                                       int64_t j) {
   const int64_t height = std::min<int64_t>(V * Words::lanes, x.m - i), ldc = x.ldc;
-  const auto row = [&](int v) {
-    return v > 0 && v == V - 1 ? height - Words::lanes : v * Words::lanes;
-  };
   const bool with_offsets = x.has_offsets();
   for (; j + W <= x.n; j += W) {
     uint32_t* const c = x.c + i + j * ldc;
@@ -227,15 +266,7 @@ template <class Step, int V, int W, class Strip>
       for (int back = 1; back <= V * Words::lanes; back += 16)
         __builtin_prefetch(c + w * ldc + height - back);
     Words sum[W][V] = {};
-    if (with_offsets) {
-      const Words columns = x.columns.from(j, W);
-#pragma GCC unroll 4
-      for (int v = 0; v < V; ++v) {
-        const Words rows = x.rows.from(i + row(v), height - row(v));
-#pragma GCC unroll 4
-        for (int w = 0; w < W; ++w) sum[w][v] = rows + splat<Words>(columns[w] + x.constant);
-      }
-    }
+    if (with_offsets) add_offsets(x, i, j, height, sum);
     Strip a = strip;
     const char* b = x.b + j * (x.from_column ? x.from_column : x.depth);
     const auto multiply_groups = [&]<int bytes>(std::integral_constant<int, bytes>, int64_t count) {
@@ -244,7 +275,7 @@ template <class Step, int V, int W, class Strip>
       for (; count > 0; --count, a.template advance<bytes>(), b += from_group) {
         Words rows[V];
 #pragma GCC unroll 4
-        for (int v = 0; v < V; ++v) rows[v] = a.template rows<bytes>(row(v));
+        for (int v = 0; v < V; ++v) rows[v] = a.template rows<bytes>(first_row<V>(v, height));
 #pragma GCC unroll 4
         for (int w = 0; w < W; ++w) {
           const Words column = splat_line<bytes>(b + w * from_column);
@@ -257,23 +288,7 @@ template <class Step, int V, int W, class Strip>
     if (x.depth & 2) multiply_groups(std::integral_constant<int, 2>{}, 1);
     if (sizeof(typename Step::A) == 1 && x.depth & 1)
       multiply_groups(std::integral_constant<int, 1>{}, 1);
-    const auto write = [&](const auto& get, const auto& put) {
-#pragma GCC unroll 4
-      for (int w = 0; w < W; ++w) {
-        uint32_t* const column = c + w * ldc;
-        if (x.accumulate)
-#pragma GCC unroll 4
-          for (int v = 0; v < V; ++v) sum[w][v] += get(column + row(v));
-#pragma GCC unroll 4
-        for (int v = 0; v < V; ++v) put(column + row(v), sum[w][v]);
-      }
-    };
-    if (V > 1 || height == Words::lanes)
-      write([](uint32_t* at) { return load<Words>(at); },
-            [](uint32_t* at, Words values) { store(at, values); });
-    else
-      write([&](uint32_t* at) { return load_words(at, height); },
-            [&](uint32_t* at, Words values) { store_partial(at, values, height); });
+    write_sums(sum, height, x.accumulate, c, ldc);
   }
 }
 
@@ -285,9 +300,9 @@ void multiply(const IntegerProduct& x) {
     const int64_t height = std::min<int64_t>(panel_rows<Step>, x.m - i);
     with_constant<1, Step::vectors>((height + 7) / Words::lanes, [&](auto v) {
       const auto run = [&](const auto& strip) {
-        if (whole) multiply_tiles<Step, v, panel_columns>(strip, x, i, 0);
+        if (whole) multiply_strip<Step, v, panel_columns>(strip, x, i, 0);
         with_constant<1, panel_columns - 1>(
-            x.n - whole, [&](auto w) { multiply_tiles<Step, v, w>(strip, x, i, whole); });
+            x.n - whole, [&](auto w) { multiply_strip<Step, v, w>(strip, x, i, whole); });
       };
       if (x.a_in_place && height >= Words::lanes)
         run(RowsInPlace<A>{static_cast<const A*>(x.a_in_place) + i, x.from_depth});
