@@ -142,6 +142,9 @@ bool multiply_in_one_block(const IntegerCall<A, B>& x) {
   const int64_t lines = std::max(x.m, x.n);
   if (x.k < 1 || lines > most_lines || lines * x.k * int64_t(sizeof(A)) > most) return false;
   if (x.alpha != 1 || (x.beta != 0 && x.beta != 1)) return false;
+  // The blocked road halves these depths, and where pairs of products saturate the cut shows.
+  const int32_t form = core::qel_serv_cpuhasavxvnni();
+  if (sizeof(A) == 1 && !form && x.k > 256 && x.k < 768) return false;
   alignas(32) char panels[2][most + spare];
   int32_t sums[2][most_lines];
   IntegerProduct product{.m = x.m,
@@ -153,7 +156,7 @@ bool multiply_in_one_block(const IntegerCall<A, B>& x) {
                          .c = reinterpret_cast<uint32_t*>(x.c),
                          .ldc = x.ldc};
   set_offsets(x.k, *x.ao, sums[1], *x.bo, sums[0], x.offsetc, x.co, &product);
-  with_step<A>(core::qel_serv_cpuhasavxvnni(), [&]<class Step>(Step) {
+  with_step<A>(form, [&]<class Step>(Step) {
     const Lines<A> rows(x.a, x.lda, !is_transposed(x.opa));
     // Without a panel every tile interleaves the rows of A anew: that pays for few columns.
     constexpr int few = (sizeof(A) == 2 ? 3 : 2) * panel_columns;
