@@ -183,7 +183,7 @@ TYPED_TEST(SparseDriver, sees_changed_values) {
 // The memory hint forbids copies of the matrix, in slices too.
 TEST(SparseDrivers, keep_to_the_arrays_of_the_caller_if_told) {
   int32_t position[9];
-  double values[8];
+  double values[8] = {};
   for (int i = 0; i < 9; ++i) position[i] = i;
   SparseMatrixHandle<int32_t>* a;
   qel_sparse_d_create_csr_i4_avx2(&a, 0, 8, 8, position, position + 1, position, values);
