@@ -30,9 +30,10 @@ struct Product : KernelName {
         f(&m, &k, &alpha, a.val.data(), a.indx.data(), a.begin.data(), a.end.data(), x, y, &beta);
     } else if (const auto f = find<void(QEL_CSR_MVOUT_PAR(T, Int))>(name())) {
       const Int skipped = from_first() ? first - 1 : 0;
-      const bool sized = shape() != 't';  // the others take null
+      // What the kernel does not need is null.
+      const bool by_average = letters == "ng__" && std::same_as<T, double> && sizeof(Int) == 4;
       k -= skipped;
-      f(&first, &last, sized ? &m : nullptr, sized ? &k : nullptr, &alpha, a.val.data(),
+      f(&first, &last, by_average ? &m : nullptr, by_rows() ? nullptr : &k, &alpha, a.val.data(),
         a.indx.data(), a.begin.data(), a.end.data(), x + skipped, y + skipped, &beta);
     }
   }
