@@ -96,8 +96,10 @@ struct Call {
     if (threads > 1) {
       Barrier gate(threads);
       barrier = &gate;
-      const auto worker = [](int64_t i, int64_t n, void* call) -> int32_t {
-        static_cast<const Call*>(call)->work({i, n, static_cast<const Call*>(call)->barrier});
+      const auto worker = [](int64_t i, int64_t n, void* record) -> int32_t {
+        const Call& call = *static_cast<const Call*>(record);
+        call.work({i, n, call.barrier});
+        call.barrier->wait();  // awake for a moment: to be woken takes longer than many a transform
         return ok;
       };
       if (core::qel_serv_run_threads(threads, worker, this) != -1) return ok;
