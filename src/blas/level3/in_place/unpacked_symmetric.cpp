@@ -1,10 +1,10 @@
 #include <algorithm>
 
 #include "base/export.hpp"
-#include "blas/level3/columns.hpp"
 #include "blas/level3/in_place/unpacked.hpp"
 #include "blas/level3/in_place/unpacked_rows.hpp"
 #include "blas/scale.hpp"
+#include "simd/columns.hpp"
 
 namespace qel {
 namespace {

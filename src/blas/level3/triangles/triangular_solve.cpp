@@ -1,5 +1,5 @@
-#include "blas/level3/columns.hpp"
 #include "blas/level3/triangles/triangular.hpp"
+#include "simd/columns.hpp"
 
 namespace qel {
 namespace {
