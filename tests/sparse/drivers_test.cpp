@@ -82,9 +82,6 @@ struct SparseDriver : SparseProduct<Types> {
   }
 };
 // What differs between the widths of indices shows in the kernels.
-using SomeTypes =
-    testing::Types<std::pair<float, int32_t>, std::pair<double, int64_t>,
-                   std::pair<ComplexFloat, int64_t>, std::pair<ComplexDouble, int32_t>>;
 TYPED_TEST_SUITE(SparseDriver, SomeTypes);
 
 // With enough entries for several pieces, and with few. Hints bring slices, and the transpose of
