@@ -39,9 +39,14 @@ template <bool streamed, class T, class Value>
 inline void write_line(size_t n, T* out, Value value) {
   using V = Vec<T>;
   size_t k = 0;
-  if constexpr (streamed)
+  if constexpr (streamed) {  // whole cache lines only: others would be read first
     for (const size_t head = std::min(n, until_line(out)); k < head; ++k) out[k] = value(T{}, k);
-  for (; k + V::lanes <= n; k += V::lanes) put<streamed>(out + k, value(V{}, k));
+    for (; k + 2 * V::lanes <= n; k += 2 * V::lanes) {
+      put<true>(out + k, value(V{}, k));
+      put<true>(out + k + V::lanes, value(V{}, k + V::lanes));
+    }
+  }
+  for (; k + V::lanes <= n; k += V::lanes) store(out + k, value(V{}, k));
   for (; k < n; ++k) out[k] = value(T{}, k);
 }
 
