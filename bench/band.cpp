@@ -15,6 +15,13 @@ void over_matrix(benchmark::State& state, int64_t elements, int64_t n, Work work
   read(state, elements * sizeof(T), [&] { work(a.data(), x.data(), y.data()); });
 }
 
+#define BAND_TRIANGLE(name, T)                                         \
+  void name(benchmark::State& state, char trans) {                     \
+    const int64_t n = 100'000, k = state.range(0), ld = k + 1;         \
+    over_matrix<T>(state, ld * n, n, [&](const T* a, T* x, T*) {       \
+      qel_blas_avx2_##name("L", &trans, "U", &n, &k, a, &ld, x, &one); \
+    });                                                                \
+  }
 #define BAND(p, T, symmetric)                                                                      \
   void p##gbmv(benchmark::State& state, char trans) {                                              \
     const int64_t n = 100'000, k = state.range(0), ld = 2 * k + 1;                                 \
@@ -30,12 +37,7 @@ void over_matrix(benchmark::State& state, int64_t elements, int64_t n, Work work
       qel_blas_avx2_##p##symmetric##bmv("L", &n, &k, &factor, a, &ld, x, &one, &factor, y, &one);  \
     });                                                                                            \
   }                                                                                                \
-  void p##tbsv(benchmark::State& state) {                                                          \
-    const int64_t n = 100'000, k = state.range(0), ld = k + 1;                                     \
-    over_matrix<T>(state, ld * n, n, [&](const T* a, T* x, T*) {                                   \
-      qel_blas_avx2_##p##tbsv("L", "N", "U", &n, &k, a, &ld, x, &one);                             \
-    });                                                                                            \
-  }
+  BAND_TRIANGLE(p##tbmv, T) BAND_TRIANGLE(p##tbsv, T)
 #define PACKED(p, T, symmetric)                                                          \
   void p##symmetric##pmv(benchmark::State& state) {                                      \
     const int64_t n = state.range(0);                                                    \
@@ -57,9 +59,12 @@ PACKED(z, ComplexDouble, h)
 
 // Diagonals on either side: what a short column costs, and the speed of a long one.
 BENCHMARK_CAPTURE(dgbmv, plain, 'N')->Arg(1)->Arg(8)->Arg(64);
-BENCHMARK_CAPTURE(dgbmv, transposed, 'T')->Arg(1)->Arg(64);
-BENCHMARK(dsbmv)->Arg(64);
-BENCHMARK(dtbsv)->Arg(1)->Arg(64);
+BENCHMARK_CAPTURE(dgbmv, transposed, 'T')->Arg(1)->Arg(8)->Arg(64);
+BENCHMARK(dsbmv)->Arg(1)->Arg(8)->Arg(64);
+BENCHMARK_CAPTURE(dtbmv, plain, 'N')->Arg(1)->Arg(8)->Arg(64);
+BENCHMARK_CAPTURE(dtbmv, transposed, 'T')->Arg(8);
+BENCHMARK_CAPTURE(dtbsv, plain, 'N')->Arg(1)->Arg(8)->Arg(64);
+BENCHMARK_CAPTURE(dtbsv, transposed, 'T')->Arg(8)->Arg(64);
 
 // Orders: what a call costs, within the second cache, beyond the last one.
 BENCHMARK(dspmv)->Arg(8)->Arg(200)->Arg(8000);

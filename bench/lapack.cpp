@@ -49,29 +49,29 @@ LU(z, ComplexDouble)
 
 template <class Solve>
 void solutions(benchmark::State& state, Solve solve) {
-  const int64_t n = state.range(0);
-  std::vector<double> a = sample<double>(n), b(n);
+  const int64_t n = state.range(0), columns = state.range(1);
+  std::vector<double> a = sample<double>(n), b(n * columns);
   std::vector<int64_t> ipiv(n);
   int64_t info;
   qel_lapack_ps_avx2_dgetrf_small(&n, &n, a.data(), &n, ipiv.data(), &info);
-  compute<double>(state, 2.0 * n * n, [&] {
+  compute<double>(state, 2.0 * n * n * columns, [&] {
     std::fill(b.begin(), b.end(), 1);
-    solve(n, a.data(), ipiv.data(), b.data());
+    solve(n, columns, a.data(), ipiv.data(), b.data());
   });
 }
 void dgetrs(benchmark::State& state) {
-  solutions(state, [one = int64_t{1}](int64_t n, double* a, int64_t* ipiv, double* b) {
+  solutions(state, [](int64_t n, int64_t columns, double* a, int64_t* ipiv, double* b) {
     int64_t info;
-    qel_lapack_ps_avx2_dgetrs_small("N", &n, &one, a, &n, ipiv, b, &n, &info);
+    qel_lapack_ps_avx2_dgetrs_small("N", &n, &columns, a, &n, ipiv, b, &n, &info);
   });
 }
 void dgetrs_loops(benchmark::State& state) {
-  solutions(state, [](int64_t n, double* a, int64_t* ipiv, double* b) {
-    lapack::solve(n, 1, a, n, ipiv, b, n);
+  solutions(state, [](int64_t n, int64_t columns, double* a, int64_t* ipiv, double* b) {
+    lapack::solve<false, false>(n, columns, a, n, ipiv, b, n);
   });
 }
-BENCHMARK(dgetrs)->Arg(2)->Arg(4)->Arg(8)->Arg(32);
-BENCHMARK(dgetrs_loops)->Arg(2)->Arg(4)->Arg(8);
+BENCHMARK(dgetrs)->ArgsProduct({{2, 4, 8, 32}, {1, 8}});
+BENCHMARK(dgetrs_loops)->ArgsProduct({{2, 4, 8}, {1}});
 
 template <class Invert>
 void inverses(benchmark::State& state, Invert invert) {
@@ -96,8 +96,8 @@ void dgetri_loops(benchmark::State& state) {
     lapack::invert<lapack::SeparateProducts<double>>(n, a, n, ipiv, work);
   });
 }
-BENCHMARK(dgetri)->Arg(2)->Arg(4)->Arg(8)->Arg(9)->Arg(10)->Arg(32);
-BENCHMARK(dgetri_loops)->Arg(2)->Arg(4)->Arg(8);
+BENCHMARK(dgetri)->Arg(2)->Arg(4)->Arg(8)->Arg(10)->Arg(11)->Arg(32);
+BENCHMARK(dgetri_loops)->Arg(4)->Arg(8)->Arg(10);
 
 }  // namespace
 }  // namespace qel::bench

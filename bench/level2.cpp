@@ -33,7 +33,7 @@ void dsymv(benchmark::State& state) {
     qel_blas_avx2_xdsymv("L", &n, &alpha, a.data(), &n, x.data(), &one, &beta, y.data(), &one);
   });
 }
-BENCHMARK(dsymv)->Arg(16)->Arg(1000)->Arg(6000);
+BENCHMARK(dsymv)->Arg(16)->Arg(100)->Arg(1000)->Arg(6000);
 
 // Arithmetic on a matrix in the caches; the vectors have an increment.
 void zhemv(benchmark::State& state) {

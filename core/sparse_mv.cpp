@@ -132,7 +132,7 @@ SparseStatus optimize(SparseMatrixHandle<Int>* a, HintRecord* hint) {
   const Use& use = hint->use;
   const MatrixRecord<Int>& m = *a->matrix;
   if (use.matrix.matrix_kind != SparseMatrixKind::general || use.operation != SparseOp::none ||
-      !m.values.data || plan_for(*a, use.operation, use.matrix))
+      !a->may_copy || !m.values.data || plan_for(*a, use.operation, use.matrix))
     return SparseStatus::success;
   hint->plan = with_type(a->value_type, [&]<class T>(T) { return slices_of<T>(m); });
   return SparseStatus::success;
@@ -246,8 +246,10 @@ struct Product : Kernels<T, Int> {
   }
 
   T add_rows(const MatrixRecord<Int>& m) const {
-    this->csr_ng_t_mv_ker(m.rows, m.cols, m.index_base, beta, alpha, y, x, values_of(m),
-                          m.row_begin.data, m.col_index.data);
+    const Int* const ptr = m.row_begin.data;
+    const int64_t from = int64_t{*ptr} - m.index_base;
+    this->csr_ng_t_mv_ker(m.rows, m.cols, m.index_base, beta, alpha, y, x, values_of(m) + from, ptr,
+                          m.col_index.data + from);
     return dot_of(0, m.cols);
   }
 
@@ -263,9 +265,8 @@ struct Product : Kernels<T, Int> {
     const MatrixRecord<Int>& m = other ? *a.transposed : *a.matrix;
     const Pieces<Int> pieces = pieces_of(m);
     const auto lines = [&](Int first, Int last, T* to) {
-      const Int* const end = (m.col_index.data ? m.row_end : m.row_begin).data;
       const auto call = [&](const auto& kernel, auto... of_blocks) {
-        kernel(first, last, m.index_base, m.row_begin.data, end, m.col_index.data,
+        kernel(first, last, m.index_base, m.row_begin.data, m.ends(), m.col_index.data,
                static_cast<const T*>(m.values.data), alpha, beta, x, to, operation, &matrix,
                of_blocks...);
       };
@@ -290,11 +291,13 @@ struct Product : Kernels<T, Int> {
     const bool csc = a.format == SparseFormat::csc, turned = operation != SparseOp::none;
     const int64_t size = m.block_size, length = csc == turned ? a.matrix->rows : a.matrix->cols;
     const int64_t team = team_for(pieces);
-    struct {
+    struct Part {
       int64_t first, last;
       Span places;
       Array<T> sums;
-    } parts[Pieces<Int>::most];
+    };
+    const std::unique_ptr<Part[]> parts(new (std::nothrow) Part[team]);
+    if (!parts) return SparseStatus::no_memory;
     threads::run(team, [&](int64_t i) {
       auto& p = parts[i];
       p.first = pieces[pieces.count * i / team], p.last = pieces[pieces.count * (i + 1) / team];
@@ -314,8 +317,9 @@ struct Product : Kernels<T, Int> {
           for (int64_t r = first; r < last; ++r) y[r] = is_zero(beta) ? T{} : scaled(y[r], beta);
           for (int64_t i = 0; i < team; ++i) {
             const Span& at = parts[i].places;
-            this->csr_mv_merge(std::max(first, at.from), std::min(last, at.to), 0, 1, alpha, T{1},
-                               parts[i].sums.data - at.from, y);
+            const int64_t from = std::max(first, at.from);
+            this->csr_mv_merge(0, std::min(last, at.to) - from, 0, 1, alpha, T{1},
+                               parts[i].sums.data + (from - at.from), y + from);
           }
           return dot_of(first, last);
         }));

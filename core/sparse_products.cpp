@@ -73,9 +73,9 @@ SparseStatus add(SparseOp op, const SparseMatrixHandle<Int>* a, T alpha,
           const auto call = [&](auto kernel, auto... marker) {
             kernel(c.block_size, c.cols, l.index_base, r.index_base, c.index_base,
                    l.col_major_blocks, r.col_major_blocks, c.col_major_blocks, &l.row_begin.data[i],
-                   &l.row_end.data[i], own_row.column, own_row.value, &r.row_begin.data[i],
-                   &r.row_end.data[i], other.column, other.value, to.column + at,
-                   to.value + at * area, alpha, marker...);
+                   &l.ends()[i], own_row.column, own_row.value, &r.row_begin.data[i], &r.ends()[i],
+                   other.column, other.value, to.column + at, to.value + at * area, alpha,
+                   marker...);
           };
           sorted ? call(K::add_sorted_ker) : call(K::add_unsorted_ker, own.passed.data);
         }

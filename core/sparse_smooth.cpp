@@ -35,7 +35,8 @@ struct LuRows : Plan {
     const MatrixRecord<Int>& m = *a.matrix;
     const int64_t n = m.block_size;
     const bool blocks = a.format == SparseFormat::bsr, turned = m.col_major_blocks && n > 1;
-    const bool fit = blocks && !turned && m.contiguous();
+    const bool fit =  // for kernels that take the base from the first row
+        blocks && !turned && m.contiguous() && *m.row_begin.data == m.index_base;
     if (!blocks)
       own = new_rows<Int>(m.rows, m.cols, 0, 1, stored(m), sizeof(T));
     else if (turned)
@@ -113,7 +114,6 @@ struct Smoother : Kernels<T, Int> {
   const SparseMatrixHandle<Int>& a;
   const MatrixRecord<Int>& m = *a.matrix;
   const T* values = static_cast<const T*>(m.values.data);
-  const Int* end = (m.col_index.data ? m.row_end : m.row_begin).data;  // without columns no entries
 
   // x := alpha * x, and a step.
   SparseStatus lu(Task task, T alpha, const T* b, T* x) const {
@@ -134,7 +134,7 @@ struct Smoother : Kernels<T, Int> {
 
   SparseStatus symgs(const SparseMatrixDescriptor& matrix, T alpha, const T* b, T* x, T* y) const {
     const auto call = [&](const auto& kernel, auto... result) {
-      return SparseStatus(kernel(m.rows, m.index_base, values, m.row_begin.data, end,
+      return SparseStatus(kernel(m.rows, m.index_base, values, m.row_begin.data, m.ends(),
                                  m.col_index.data, alpha, b, x, result..., &matrix));
     };
     return y ? call(this->csr__g_n_symgs_mv_def, y) : call(this->csr__g_n_symgs_def);
@@ -146,8 +146,8 @@ struct Smoother : Kernels<T, Int> {
       for_entries<false>(m, [&](int64_t r, int64_t c, int64_t) { found += c == r && r == found; });
     if (!unit && found < m.rows) return invalid_value;
     return SparseStatus(this->csr_seq_fw_sor_def(m.rows, nullptr, alpha, omega, unit, m.index_base,
-                                                 m.row_begin.data, end, m.col_index.data, values, x,
-                                                 b));
+                                                 m.row_begin.data, m.ends(), m.col_index.data,
+                                                 values, x, b));
   }
 
  private:

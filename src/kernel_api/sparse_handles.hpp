@@ -84,8 +84,7 @@ QEL_SPARSE_SDCZ(VALUES)
   QEL_SPARSE_ROUTINE(set_lu_smoother_hint_##w, QEL_SPARSE_HINT(Int))                              \
   QEL_SPARSE_ROUTINE(set_sorv_hint_##w, uint32_t kind, QEL_SPARSE_HANDLE(Int) a,                  \
                      const qel::sparse::SparseMatrixDescriptor* descriptor, Int calls)            \
-  /* 80: `optimize` keeps the caller's arrays and makes no others; 81: it may, as from the start. \
-   */                                                                                             \
+  /* 80: `optimize` copies the caller's arrays for solves alone; 81: for any use, as at first. */ \
   QEL_SPARSE_ROUTINE(set_memory_hint_##w, QEL_SPARSE_HANDLE(Int) a, uint32_t policy)              \
   QEL_SPARSE_ROUTINE(set_qr_hint_##w, QEL_SPARSE_HANDLE(Int) a, uint32_t kind)                    \
   QEL_SPARSE_ROUTINE(optimize_##w, QEL_SPARSE_HANDLE(Int) a)                                      \

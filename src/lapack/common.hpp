@@ -76,18 +76,19 @@ class SmithDivisor<T> {
 [[gnu::always_inline]] inline void one_by_one() { asm(""); }
 
 // y -= factor * x: real products are fused, complex ones finished first. `in_registers` is for
-// loops of fixed length over local elements, which vector accesses would keep in memory.
-template <bool in_registers = false, class T>
-[[gnu::always_inline]] inline void subtract_scaled(int64_t n, T factor, const T* x, T* y) {
+// loops of fixed length over local elements, which vector accesses would keep in memory. E is T, or
+// a register with elements of several columns.
+template <bool in_registers = false, class T, class E>
+[[gnu::always_inline]] inline void subtract_scaled(int64_t n, E factor, const T* x, E* y) {
   using V = Vec<T>;
   int64_t i = 0;
-  if constexpr (!in_registers)
+  if constexpr (!in_registers && lanes<E> == 1)
     for (; i + V::lanes <= n; i += V::lanes)
       store(y + i, add_product<true>(load<V>(y + i), splat<V>(-factor), load<V>(x + i)));
 #pragma GCC unroll 8
   for (; i < n; ++i) {
-    if constexpr (sizeof(T) == 4) one_by_one();
-    y[i] = add_product<true>(y[i], -factor, x[i]);
+    if constexpr (sizeof(E) == 4) one_by_one();
+    y[i] = add_product<true>(y[i], -factor, splat<E>(x[i]));
   }
 }
 

@@ -67,11 +67,11 @@ void solve_system(const char* routine, char trans, int64_t n, int64_t columns, c
   if (n == 0 || columns == 0) return;
   with_size<1, 8>(n, [&](auto order) {
     if (same_letter(trans, 'N'))
-      solve(order, columns, a, lda, ipiv, b, ldb);
+      solve<false, false>(order, columns, a, lda, ipiv, b, ldb);
     else if (Complex<T> && same_letter(trans, 'C'))
-      solve_transposed<Complex<T>>(order, columns, a, lda, ipiv, b, ldb);
+      solve<true, Complex<T>>(order, columns, a, lda, ipiv, b, ldb);
     else
-      solve_transposed<false>(order, columns, a, lda, ipiv, b, ldb);
+      solve<true, false>(order, columns, a, lda, ipiv, b, ldb);
   });
 }
 

@@ -3,6 +3,7 @@
 // Inverses from the factors of P * L * U or L * U.
 
 #include <algorithm>
+#include <array>
 
 #include "lapack/small_square.hpp"
 
@@ -96,45 +97,59 @@ inline void exchange_columns(int64_t n, T* a, int64_t lda, const int64_t* ipiv) 
       std::swap_ranges(a + j * lda, a + j * lda + n, a + p * lda);
 }
 
-// Calls work<P>(i, load) for n rows in pieces of P registers; load(p) reads one register of them,
-// in the last piece with copies behind the rows.
+// All bits set in the first `count` lanes, by a window over ones and zeros: a comparison would cost
+// more than the work it is for. -reach <= count <= reach.
+template <class T, int reach>
+[[gnu::always_inline]] inline auto first_rows(int64_t count) {
+  using Int = detail::IntOf<T>;
+  typedef Int Ints __attribute__((vector_size(32)));
+  constexpr int parts = sizeof(T) / sizeof(Real<T>);
+  static constexpr auto ones_and_zeros = [] {
+    std::array<Int, 2 * reach * parts + Vec<T>::reals> all{};
+    std::fill_n(all.begin(), reach * parts, -1);
+    return all;
+  }();
+  Ints window;
+  __builtin_memcpy(&window, ones_and_zeros.data() + (reach - count) * parts, sizeof window);
+  return window;
+}
+
+// Calls work(P, at) for `rows` rows in pieces of up to four registers, of which number p begins at
+// row at(p). The last one reaches back when it would leave the n rows of a column.
 template <class T, class Work>
-void in_pieces(int64_t n, const Work& work) {
-  using V = Vec<T>;
-  constexpr int several = 4, step = V::lanes;
-  const auto whole = [](const T* p) { return load<V>(p); };
-  int64_t i = 0;
-  for (; i + several * step <= n; i += several * step) work.template operator()<several>(i, whole);
-  for (; i + step <= n; i += step) work.template operator()<1>(i, whole);
-  if (i < n) work.template operator()<1>(i, [=](const T* p) { return load_repeated<V>(p, n - i); });
+void in_pieces(int64_t rows, int64_t n, const Work& work) {
+  constexpr int several = 4, step = Vec<T>::lanes;
+  for (int64_t i = 0; i < rows; i += several * step)
+    with_constant<1, several>(
+        std::min<int64_t>(several, (rows - i + step - 1) / step),
+        [&](auto P) { work(P, [=](int p) { return std::min(i + p * step, n - step); }); });
 }
 
 // Returns info: the first column, counted from 1, whose pivot is zero; then A stays as it is.
-// `multipliers` holds n elements. A piece of a column stays in registers while the others join it.
+// `old` holds a column. There are at least as many rows as a register has lanes. A piece of a
+// column stays in registers while the others join it.
 template <class Rounding, class T>
-int64_t invert(int64_t n, T* a, int64_t lda, const int64_t* ipiv, T* multipliers) {
+[[gnu::flatten]] int64_t invert(int64_t n, T* a, int64_t lda, const int64_t* ipiv, T* old) {
   using V = Vec<T>;
   constexpr int64_t step = V::lanes;
-  const auto first = [](int64_t rows) {
-    return detail::first_lanes<T, V::lanes>(std::clamp<int64_t>(rows, 0, V::lanes));
-  };
+  const auto first = [](int64_t rows) { return first_rows<T, 4 * V::lanes>(rows); };
   for (int64_t j = 0; j < n; ++j)
     if (is_zero(a[j * lda + j])) return j + 1;
   // inv(U), column by column from the left.
   for (int64_t j = 0; j < n; ++j) {
     T* const column = a + j * lda;
-    std::copy_n(column, j, multipliers);
+    std::copy_n(column, j, old);
     column[j] = Rounding::reciprocal(column[j]);
     const V inverse = splat<V>(column[j]);
-    in_pieces<T>(j, [&]<int P>(int64_t i, auto load_rows) {
+    in_pieces<T>(j, n, [&]<int P>(std::integral_constant<int, P>, auto at) {
       V sum[P] = {};
-      const int64_t triangle = std::min(i + P * step, j);
-      for (int64_t k = i; k < triangle; ++k) {
-        const V factor = splat<V>(multipliers[k]);
+      const int64_t triangle = std::min(at(P - 1) + step, j);
+      for (int64_t k = at(0); k < triangle; ++k) {
+        const V factor = splat<V>(old[k]);
 #pragma GCC unroll 4
         for (int p = 0; p < P; ++p) {
-          const V other = load_rows(a + k * lda + i + p * step);
-          const int64_t above = k - i - p * step;  // rows that have begun
+          const V other = load<V>(a + k * lda + at(p));
+          const int64_t above = k - at(p);  // rows that have begun
           sum[p] = select(first(above), Rounding::add(sum[p], factor, other),
                           select(first(above + 1), Rounding::product(factor, other), sum[p]));
         }
@@ -142,30 +157,30 @@ int64_t invert(int64_t n, T* a, int64_t lda, const int64_t* ipiv, T* multipliers
       for (int64_t k = triangle; k < j; ++k)
 #pragma GCC unroll 4
         for (int p = 0; p < P; ++p)
-          sum[p] = Rounding::add(sum[p], splat<V>(multipliers[k]),
-                                 load_rows(a + k * lda + i + p * step));
+          sum[p] = Rounding::add(sum[p], splat<V>(old[k]), load<V>(a + k * lda + at(p)));
 #pragma GCC unroll 4
       for (int p = 0; p < P; ++p)
-        store_partial(column + i + p * step, Rounding::negated_product(sum[p], inverse),
-                      j - i - p * step);
+        store_partial(column + at(p), Rounding::negated_product(sum[p], inverse), j - at(p));
     });
   }
   // inv(U) * inv(L), from the right.
   for (int64_t j = n - 2; j >= 0; --j) {
     T* const column = a + j * lda;
-    std::copy(column + j + 1, column + n, multipliers + j + 1);
-    in_pieces<T>(n, [&]<int P>(int64_t i, auto load_rows) {
+    std::copy_n(column, n, old);
+    in_pieces<T>(n, n, [&]<int P>(std::integral_constant<int, P>, auto at) {
       V sum[P];
+      // Only a later piece can reach back to rows that are done; the copy was just written.
+      const T* const start = at(0) == 0 ? column : old;
 #pragma GCC unroll 4
       for (int p = 0; p < P; ++p)
-        sum[p] = select(first(j + 1 - i - p * step), load_rows(column + i + p * step), V{});
+        sum[p] =
+            select(first(std::clamp<int64_t>(j + 1 - at(p), 0, step)), load<V>(start + at(p)), V{});
       for (int64_t k = j + 1; k < n; ++k)
 #pragma GCC unroll 4
         for (int p = 0; p < P; ++p)
-          sum[p] = Rounding::subtract(sum[p], splat<V>(multipliers[k]),
-                                      load_rows(a + k * lda + i + p * step));
+          sum[p] = Rounding::subtract(sum[p], splat<V>(old[k]), load<V>(a + k * lda + at(p)));
 #pragma GCC unroll 4
-      for (int p = 0; p < P; ++p) store_partial(column + i + p * step, sum[p], n - i - p * step);
+      for (int p = 0; p < P; ++p) store(column + at(p), sum[p]);
     });
   }
   exchange_columns(n, a, lda, ipiv);

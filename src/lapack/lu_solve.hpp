@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
+#include "blas/level3/columns.hpp"
 #include "lapack/common.hpp"
-#include "simd/lane_sum.hpp"
 
 namespace qel::lapack {
 
@@ -19,21 +19,26 @@ constexpr int partial_sums(int64_t order) {
   return order > 4 ? 4 : order > 2 ? 2 : 1;
 }
 
-// b - sum of op(a[k]) * x[k]: whole groups are summed first, the rest is subtracted one by one.
-template <int partial, bool in_registers, bool conjugated, class T>
-[[gnu::always_inline]] inline T subtract_product(int64_t n, T b, const T* a, const T* x) {
+// b - sum of op(a[k]) * x[k]: whole groups are summed first, the rest is subtracted one by one. E
+// is T, or a register with elements of several columns.
+template <int partial, bool in_registers, bool conjugated, class T, class E>
+[[gnu::always_inline]] inline E subtract_product(int64_t n, E b, const T* a, const E* x) {
   const auto factor = [](auto v) { return conjugated ? conj(v) : v; };
   const int64_t whole = partial > 1 ? n / partial * partial : 0;
   if (whole > 0) {
-    if constexpr (in_registers) {
-      T sums[partial] = {};
+    if constexpr (in_registers || !std::same_as<E, T>) {
+      E sums[partial] = {};
+      for (int64_t k = 0; k < whole; k += partial)
 #pragma GCC unroll 8
-      for (int64_t k = 0; k < whole; ++k)
-        sums[k % partial] = add_product<true>(sums[k % partial], factor(a[k]), x[k]);
-#pragma GCC unroll 4
-      for (int half = partial / 2; half > 0; half /= 2)
-#pragma GCC unroll 4
-        for (int l = 0; l < half; ++l) sums[l] = sums[l] + sums[l + half];
+        for (int l = 0; l < partial; ++l)
+          sums[l] = add_product<true>(sums[l], splat<E>(factor(a[k + l])), x[k + l]);
+      // One column has the sums in registers, which are added as neighbours: (0+1)+(2+3).
+      constexpr bool in_pairs = std::same_as<T, ComplexDouble> && !in_registers;
+#pragma GCC unroll 3
+      for (int gap : {in_pairs ? 2 : partial / 2, in_pairs ? 4 : partial / 4, partial / 8})
+#pragma GCC unroll 8
+        for (int l = 0; l + gap < partial; ++l)
+          if (gap > 0 && !(l & gap)) sums[l] = sums[l] + sums[l + gap];
       b = b - sums[0];
     } else {
       constexpr int lanes = std::min<int>(partial, Vec<T>::lanes);
@@ -44,80 +49,97 @@ template <int partial, bool in_registers, bool conjugated, class T>
     }
   }
 #pragma GCC unroll 8
-  for (int64_t k = whole; k < n; ++k) b = add_product<true>(b, -factor(a[k]), x[k]);
+  for (int64_t k = whole; k < n; ++k) b = add_product<true>(b, splat<E>(-factor(a[k])), x[k]);
   return b;
 }
 
-template <class T>
-[[gnu::always_inline]] inline void exchange(int64_t i, int64_t p, T* x) {
-  if (p != i) std::swap(x[i], x[p]);
-}
-
-// Calls work with a column of B; for a fixed order, with a copy that lives in registers.
-template <class T, class Order, class Work>
-[[gnu::always_inline]] inline void with_column(Order, T* b, Work work) {
-  constexpr int64_t fixed = constant_size<Order>;
-  if constexpr (fixed > 0) {
-    T x[fixed];
-#pragma GCC unroll 8
-    for (int64_t i = 0; i < fixed; ++i) one_by_one(), x[i] = b[i];
-    work(x);
-#pragma GCC unroll 8
-    for (int64_t i = 0; i < fixed; ++i) one_by_one(), b[i] = x[i];
-  } else {
-    work(b);
-  }
-}
-
-// B = inv(A) * B.
-template <class T, class Order>
-void solve(Order order, int64_t columns, const T* a, int64_t lda, const int64_t* ipiv, T* b,
-           int64_t ldb) {
+// x = inv(L * U) * x
+template <class Order, class T, class E>
+[[gnu::always_inline]] inline void substitute(Order order, const T* a, int64_t lda, E* x) {
   constexpr bool in_registers = constant_size<Order> != 0;
   const int64_t n = order;
-  for (int64_t j = 0; j < columns; ++j, b += ldb) {
 #pragma GCC unroll 8
-    for (int64_t i = 0; i < n; ++i) exchange(i, ipiv[i] - 1, b);
-    with_column(
-        order, b, [=](T * x) __attribute__((always_inline)) {
+  for (int64_t k = 0; k < n; ++k)
+    subtract_scaled<in_registers>(n - k - 1, x[k], a + k * lda + k + 1, x + k + 1);
 #pragma GCC unroll 8
-          for (int64_t k = 0; k < n; ++k)
-            subtract_scaled<in_registers>(n - k - 1, x[k], a + k * lda + k + 1, x + k + 1);
-#pragma GCC unroll 8
-          for (int64_t k = n - 1; k >= 0; --k) {
-            x[k] = SmithDivisor<T>(a[k * lda + k], Tie::imaginary).quotient(x[k]);
-            subtract_scaled<in_registers>(k, x[k], a + k * lda, x);
-          }
-        });
+  for (int64_t k = n - 1; k >= 0; --k) {
+    x[k] = SmithDivisor<T>(a[k * lda + k], Tie::imaginary).quotient(x[k]);
+    subtract_scaled<in_registers>(k, x[k], a + k * lda, x);
   }
 }
 
-// B = inv(A^T) * B, or inv(A^H) * B.
-template <bool conjugated, class T, class Order>
-void solve_transposed(Order order, int64_t columns, const T* a, int64_t lda, const int64_t* ipiv,
-                      T* b, int64_t ldb) {
+// x = inv((L * U)^T) * x, or inv((L * U)^H) * x
+template <bool conjugated, class Order, class T, class E>
+[[gnu::always_inline]] inline void substitute_transposed(Order order, const T* a, int64_t lda,
+                                                         E* x) {
   constexpr bool in_registers = constant_size<Order> != 0;
   constexpr int partial = partial_sums<T>(constant_size<Order>);
   const int64_t n = order;
-  for (int64_t j = 0; j < columns; ++j, b += ldb) {
-    with_column(
-        order, b, [=](T * x) __attribute__((always_inline)) {
 #pragma GCC unroll 8
-          for (int64_t i = 0; i < n; ++i) {
-            const T* const u = a + i * lda;
-            const T pivot = conjugated ? conj(u[i]) : u[i];
-            x[i] =
-                SmithDivisor<T>(pivot, Tie::imaginary)
-                    .quotient(subtract_product<partial, in_registers, conjugated>(i, x[i], u, x));
-          }
-#pragma GCC unroll 8
-          for (int64_t i = n - 1; i >= 0; --i)
-            x[i] = subtract_product<partial, in_registers, conjugated>(
-                n - i - 1, x[i], a + i * lda + i + 1, x + i + 1);
-        });
-#pragma GCC unroll 8
-    for (int64_t i = n - 1; i >= 0; --i) exchange(i, ipiv[i] - 1, b);
+  for (int64_t i = 0; i < n; ++i) {
+    const T* const u = a + i * lda;
+    const T pivot = conjugated ? conj(u[i]) : u[i];
+    x[i] = SmithDivisor<T>(pivot, Tie::imaginary)
+               .quotient(subtract_product<partial, in_registers, conjugated>(i, x[i], u, x));
   }
+#pragma GCC unroll 8
+  for (int64_t i = n - 1; i >= 0; --i)
+    x[i] = subtract_product<partial, in_registers, conjugated>(n - i - 1, x[i], a + i * lda + i + 1,
+                                                               x + i + 1);
+}
+
+// Calls work with x; for a fixed order, with a copy that lives in registers.
+template <class E, class Order, class Work>
+[[gnu::always_inline]] inline void with_copy(Order, E* x, const Work& work) {
+  constexpr int64_t fixed = constant_size<Order>;
+  if constexpr (fixed > 0) {
+    E copy[fixed];
+#pragma GCC unroll 8
+    for (int64_t i = 0; i < fixed; ++i) one_by_one(), copy[i] = x[i];
+    work(copy);
+#pragma GCC unroll 8
+    for (int64_t i = 0; i < fixed; ++i) one_by_one(), x[i] = copy[i];
+  } else {
+    work(x);
+  }
+}
+
+// B = inv(A) * B, or the same with the transpose of A.
+template <bool transposed, bool conjugated, class T, class Order>
+void solve(Order order, int64_t columns, const T* a, int64_t lda, const int64_t* ipiv, T* b,
+           int64_t ldb) {
+  const int64_t n = order;
+  const auto exchange = [=](int64_t i, auto* x) {
+    if (const int64_t p = ipiv[i] - 1; p != i) std::swap(x[i], x[p]);
+  };
+  const auto solve_columns = [=](auto* x) {
+    if (!transposed)
+#pragma GCC unroll 8
+      for (int64_t i = 0; i < n; ++i) exchange(i, x);
+    with_copy(
+        order, x, [=](auto* x) __attribute__((always_inline)) {
+          if constexpr (transposed)
+            substitute_transposed<conjugated>(order, a, lda, x);
+          else
+            substitute(order, a, lda, x);
+        });
+    if (transposed)
+#pragma GCC unroll 8
+      for (int64_t i = n - 1; i >= 0; --i) exchange(i, x);
+  };
+  // Several columns share registers if an array holds their rows.
+  using V = Vec<T>;
+  constexpr int64_t fixed = constant_size<Order>, most = fixed > 0 ? fixed : 256;
+  constexpr bool pays = fixed == 0 || fixed >= (Complex<T> ? 2 : 5);
+  if (pays && n <= most)
+    for (; columns > 1; columns -= V::lanes, b += V::lanes * ldb) {
+      const int together = std::min<int64_t>(columns, V::lanes);
+      V x[most];
+      load_columns(int(n), b, ldb, together, x);
+      solve_columns(x);
+      store_columns(int(n), b, ldb, together, x);
+    }
+  for (; columns > 0; --columns, b += ldb) solve_columns(b);
 }
 
 }  // namespace qel::lapack

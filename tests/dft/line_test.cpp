@@ -218,6 +218,10 @@ TYPED_TEST(Lines, AreNotMadeWithoutMemoryOrLength) {
     EXPECT_EQ(made(n, Line<TypeParam>{}), invalid);
     EXPECT_EQ(made(n, RealLine<TypeParam>{}), invalid);
   }
+  for (const int64_t n : {int64_t{1} << 62, (int64_t{1} << 61) + 1}) {
+    EXPECT_EQ(made(n, Line<TypeParam>{}), no_memory);
+    EXPECT_EQ(made(n, RealLine<TypeParam>{}), no_memory);
+  }
   const int64_t before = qel_core_live_blocks();
   for (const int64_t n : {16, 15, 1000, 8192, 1009, 2018}) {
     const auto expect_refusals = [&](auto line) {

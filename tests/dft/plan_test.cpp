@@ -374,15 +374,15 @@ TEST(Plan, gives_each_transform_of_a_batch_the_same_bits) {
 }
 
 TEST(Plan, serves_several_callers_and_refused_memory) {
-  const Case c = {"", real, apart, {256, 250}};
+  const Case c = {"", real, apart, {512, 1000}};  // enough for several threads
   Handle handle(c, DFT_SINGLE);
-  handle.set(dense({129, 250}), dense({256, 250}));
+  handle.set(dense({257, 1000}), dense({512, 1000}));
   DftDescriptor* const d = handle.d;
   ASSERT_EQ(d->methods->commit(d), 0);
   Random random;
-  Array<ComplexFloat> x(129 * 250, random);
+  Array<ComplexFloat> x(257 * 1000, random);
   const auto transform = [&] {
-    Array<float> y(256 * 250);
+    Array<float> y(512 * 1000);
     EXPECT_EQ(d->compute_backward(d, x.data(), y.data(), nullptr, nullptr), 0);
     return y;
   };
@@ -393,10 +393,10 @@ TEST(Plan, serves_several_callers_and_refused_memory) {
   for (std::thread& caller : callers) caller.join();
   EXPECT_EQ(same, 4);
 
-  Array<float> untouched(256 * 250);
+  Array<float> untouched(512 * 1000);
   const RefuseAllocation once(1);
   EXPECT_EQ(d->compute_backward(d, x.data(), untouched.data(), nullptr, nullptr), 1);
-  EXPECT_TRUE(untouched == Array<float>(256 * 250));
+  EXPECT_TRUE(untouched == Array<float>(512 * 1000));
 }
 
 }  // namespace

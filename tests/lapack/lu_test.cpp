@@ -130,6 +130,27 @@ TYPED_TEST(Lu, solves_and_inverts) {
   }
 }
 
+// Few and many unknowns, and more than the solver holds of several columns.
+TYPED_TEST(Lu, columns_together_are_solved_as_alone) {
+  using T = TypeParam;
+  Random random;
+  for (int64_t n : {2, 4, 7, 8, 13, 29, 257}) {
+    Matrix<T> lu = sample<T>(n, n, random);
+    Ints ipiv(n);
+    int64_t info;
+    getrf<T>(n, n, lu.data(), lu.ld, ipiv.data(), &info);
+    for (char trans : {'N', 'T', 'C'}) {
+      Matrix<T> together(n, 11, n + 1, random), alone = together;
+      getrs<T>(trans, n, 11, lu.data(), lu.ld, ipiv.data(), together.data(), together.ld, &info);
+      for (int64_t j = 0; j < 11; ++j)
+        getrs<T>(trans, n, 1, lu.data(), lu.ld, ipiv.data(), &alone(0, j), alone.ld, &info);
+      for (int64_t j = 0; j < 11; ++j)
+        for (int64_t i = 0; i < n; ++i)
+          ASSERT_TRUE(together(i, j) == alone(i, j)) << trans << n << " at " << i << ',' << j;
+    }
+  }
+}
+
 TYPED_TEST(Lu, complete_pivoting_gives_the_matrix_back) {
   using T = TypeParam;
   Random random;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/control.hpp"
+#include "core_api/sparse_products.hpp"
 #include "sparse/handle.hpp"
 #include "tests/sparse/products.hpp"
 #include "tests/sparse/routines.hpp"
@@ -25,22 +26,22 @@ struct SparseDriver : SparseProduct<Types> {
   using typename SparseProduct<Types>::Int;
   using Call = Routines<T, Int>;
 
-  // Three arrays; a pattern has no values.
+  // Three arrays, which begin with an entry before the first row. A pattern has no values.
   struct Matrix {
     Array<Int> ptr, index;
     Array<T> values;
     SparseMatrixHandle<Int>* handle;
     Matrix(int64_t m, int64_t n, int base, std::vector<typename SparseDriver::Entry> entries,
            bool by_columns, bool pattern = false)
-        : ptr((by_columns ? n : m) + 1, base), index(entries.size()), values(index.size()) {
+        : ptr((by_columns ? n : m) + 1, base + 1), index(entries.size() + 1), values(index.size()) {
       if (by_columns)
         for (auto& e : entries) std::swap(e.row, e.column);
       std::ranges::stable_sort(entries, {}, &SparseDriver::Entry::row);
-      for (int64_t i = 0; i < index.size(); ++i) {
-        index[i] = entries[i].column + base, values[i] = entries[i].value;
+      for (size_t i = 0; i < entries.size(); ++i) {
+        index[i + 1] = entries[i].column + base, values[i + 1] = entries[i].value;
         ++ptr[entries[i].row + 1];
       }
-      for (int64_t l = 1; l < ptr.size(); ++l) ptr[l] += ptr[l - 1] - base;
+      for (int64_t l = 1; l < ptr.size(); ++l) ptr[l] += ptr[l - 1] - ptr[0];
       EXPECT_EQ((by_columns ? Call::create_csc : Call::create_csr)(
                     &handle, base, m, n, ptr.data(), ptr.data() + 1, index.data(),
                     pattern ? nullptr : values.data()),
@@ -179,6 +180,39 @@ TYPED_TEST(SparseDriver, sees_changed_values) {
   }
 }
 
+// The memory hint forbids copies of the matrix, in slices too.
+TEST(SparseDrivers, keep_to_the_arrays_of_the_caller_if_told) {
+  int32_t position[9];
+  double values[8];
+  for (int i = 0; i < 9; ++i) position[i] = i;
+  SparseMatrixHandle<int32_t>* a;
+  qel_sparse_d_create_csr_i4_avx2(&a, 0, 8, 8, position, position + 1, position, values);
+  for (const SparseOp operation : operations)
+    qel_sparse_set_mv_hint_i4_avx2(a, operation, &whole, 10);
+  const int64_t before = qel_core_live_blocks();
+  for (const uint32_t policy : {80, 81}) {
+    qel_sparse_set_memory_hint_i4_avx2(a, policy);
+    EXPECT_EQ(qel_sparse_optimize_i4_avx2(a), success);
+    EXPECT_EQ(qel_core_live_blocks() == before, policy == 80);
+  }
+  qel_sparse_destroy_i4_avx2(a);
+}
+
+TEST(SparseDrivers, find_rows_empty_that_end_before_they_begin) {
+  const int32_t begin[] = {2, 0}, end[] = {0, 2}, column[] = {0, 1};
+  const float values[] = {1, 2}, ones[] = {1, 0, 0, 1};
+  float y[2], c[4] = {};
+  SparseMatrixHandle<int32_t>* a;
+  qel_sparse_s_create_csr_i4_avx2(&a, 0, 2, 2, begin, end, column, values);
+  EXPECT_EQ(qel_sparse_s_mv_i4(SparseOp::none, &whole, a, 1, values, 0, y), success);
+  EXPECT_TRUE(y[0] == 0 && y[1] == 5);
+  EXPECT_EQ(qel_sparse_s_syprd_i4(SparseOp::none, a, ones, MatrixLayout::row_major, 2, 1, 0, c,
+                                  MatrixLayout::row_major, 2),
+            success);
+  EXPECT_TRUE(c[0] == 0 && c[1] == 0 && c[3] == 5);
+  qel_sparse_destroy_i4_avx2(a);
+}
+
 TEST(SparseDrivers, refuse_what_they_do_not_serve) {
   const int32_t ptr[] = {0, 1, 2}, column[] = {0, 1};
   const double values[] = {1, 2}, x[] = {1, 1};
@@ -222,13 +256,21 @@ TEST(SparseDrivers, refuse_what_they_do_not_serve) {
             no_memory);
   EXPECT_TRUE(y[0] == 3 && y[1] == 4 && dot == 5);
 
-  // Without columns a matrix has no entries, whatever its rows say.
-  for (const SparseOp operation : operations) {
-    EXPECT_EQ(qel_sparse_d_mv_i4(operation, &whole, empty, 1, x, 2, y), success);
-    y[0] /= 2, y[1] /= 2;
-  }
+  // Without columns a matrix has no entries, whatever its rows say. It is no pattern then, in no
+  // form.
+  SparseMatrixHandle<int32_t>*copied, *blocks, *sum;
+  qel_sparse_convert_csr_i4_avx2(empty, SparseOp::none, &copied);
+  qel_sparse_convert_bsr_i4_avx2(empty, 2, MatrixLayout::row_major, SparseOp::none, &blocks);
+  qel_sparse_d_add_i4(SparseOp::none, empty, 1, empty, &sum);
+  for (auto* a : {empty, copied, blocks, sum})
+    for (const auto& matrix : {whole, mirrored})
+      for (const SparseOp operation : operations) {
+        EXPECT_EQ(qel_sparse_d_mv_i4(operation, &matrix, a, 1, x, 2, y), success);
+        y[0] /= 2, y[1] /= 2;
+      }
   EXPECT_TRUE(y[0] == 3 && y[1] == 4);
-  for (auto* a : {csr, wide, pattern, coo, empty}) qel_sparse_destroy_i4_avx2(a);
+  for (auto* a : {csr, wide, pattern, coo, empty, copied, blocks, sum})
+    qel_sparse_destroy_i4_avx2(a);
 }
 
 }  // namespace

@@ -532,6 +532,23 @@ TEST_F(Small, is_copied_and_converted_from_sound_arguments_only) {
   EXPECT_EQ(to_bsr(pattern, 2, by_rows, plain), not_supported);
   EXPECT_EQ(to_bsr(empty_coo, 1, by_rows, plain), not_supported);
   EXPECT_EQ(to_bsr(bsr, 2, by_columns, plain), not_supported);
+
+  // More columns than the indices can number.
+  Handle *wide, *made;
+  const int32_t none[] = {0, 0};
+  EXPECT_EQ(call.create_bsr(&wide, 0, by_rows, 1, 1 << 30, 2, none, none + 1, nullptr, nullptr),
+            success);
+  EXPECT_EQ(call.convert_csr(wide, plain, &made), no_memory);
+  call.destroy(wide);
+  // More rows of the transpose than bytes can be counted for.
+  const Routines<double, int64_t> long_call;
+  SparseMatrixHandle<int64_t>*longer, *result;
+  const int64_t positions[] = {0, 1};
+  EXPECT_EQ(long_call.create_csr(&longer, 0, 1, int64_t{1} << 61, positions, positions + 1,
+                                 positions, values.data()),
+            success);
+  EXPECT_EQ(long_call.convert_csr(longer, turned, &result), no_memory);
+  long_call.destroy(longer);
 }
 
 TEST_F(Small, takes_the_hints_that_its_form_serves) {

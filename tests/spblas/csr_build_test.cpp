@@ -173,8 +173,9 @@ void for_all_routines(Int m, Int k, Int n, Int flag, Int sort, Check check) {
                          [&](Int request, T* c, Int* jc, Int* ic, const Int* nzmax) {
                            Int info = 99;
                            kernel<T, Int, void(QEL_MCSRADD_NOTR(T, Int))>("mcsradd_notr")(
-                               &one, &m, &request, &sort, x.a.data(), x.j.data(), x.i.data(), &beta,
-                               y.a.data(), y.j.data(), y.i.data(), c, jc, ic, nzmax, &info);
+                               &one, &m, &request, &sort, x.a.data(), x.j.data(), x.i.data(),
+                               request == 1 ? nullptr : &beta, y.a.data(), y.j.data(), y.i.data(),
+                               c, jc, ic, nzmax, &info);
                            return info;
                          }});
   check(Building<T, Int>{"mcsradd_tr", sum(x.dense, beta, transposed(z.dense, m, flag != 0)), true,
@@ -182,8 +183,8 @@ void for_all_routines(Int m, Int k, Int n, Int flag, Int sort, Check check) {
                            Int info = 99;
                            kernel<T, Int, void(QEL_MCSRADD_TR(T, Int))>("mcsradd_tr")(
                                &flag, &m, &n, &request, &sort, x.a.data(), x.j.data(), x.i.data(),
-                               &beta, z.a.data(), z.j.data(), z.i.data(), c, jc, ic, nzmax, &block,
-                               &info);
+                               request == 1 ? nullptr : &beta, z.a.data(), z.j.data(), z.i.data(),
+                               c, jc, ic, nzmax, &block, &info);
                            return info;
                          }});
 }
@@ -274,9 +275,37 @@ TYPED_TEST(CsrBuild, reports_refused_memory) {
       }
       EXPECT_TRUE(info == -1 || info == -3) << b.name << ' ' << info;
       EXPECT_TRUE(c == Array<double>(nzmax) && jc == Array<Int>(nzmax)) << b.name;
+      if (std::string(b.name) != "multcsr_trom")
+        EXPECT_TRUE(ic == Array<Int>(ic.size())) << b.name << " wrote row pointers";
     }
   });
   EXPECT_EQ(qel_core_live_blocks(), live);
+}
+
+// A result without rows has its first pointer, even when their number is negative.
+TYPED_TEST(CsrBuild, begins_a_result_without_rows) {
+  using Int = TypeParam;
+  for (const Int rows : {0, -1, -4})
+    for (const Int request : {0, 1}) {
+      const Int zero = 0, one = 1, start[] = {1, 1};
+      Int ic = 99, info = 99, blocks = 1;
+      kernel<double, Int, void(QEL_MULTCSR_TROM(double, Int))>("multcsr_trom")(
+          &zero, &one, &rows, &one, &request, &zero, &one, nullptr, nullptr, start, nullptr,
+          nullptr, start, nullptr, nullptr, &ic, &zero, &blocks, &info);
+      EXPECT_TRUE(ic == 1 && info == 0) << "multcsr_trom " << rows << ' ' << info;
+      ic = info = 99;
+      kernel<double, Int, void(QEL_MULTCSR_TR(double, Int))>("multcsr_tr")(
+          &zero, &one, &rows, &one, &request, &one, nullptr, nullptr, start, nullptr, nullptr,
+          start, nullptr, nullptr, &ic, &zero, &info);
+      EXPECT_TRUE(ic == 1 && info == 0) << "multcsr_tr " << rows << ' ' << info;
+      if (request == 1) continue;  // sizes alone, of which there are none
+      ic = info = 99;
+      const double beta = 1;
+      kernel<double, Int, void(QEL_MCSRADD_TR(double, Int))>("mcsradd_tr")(
+          &zero, &rows, &one, &request, &zero, nullptr, nullptr, start, &beta, nullptr, nullptr,
+          start, nullptr, nullptr, &ic, &zero, &one, &info);
+      EXPECT_TRUE(ic == 1 && info == 0) << "mcsradd_tr " << rows << ' ' << info;
+    }
 }
 
 // Equal columns end in the order of the exchanges that the sort is defined by.

@@ -2,8 +2,10 @@
 
 // How the dot products of band and packed columns with a vector are summed.
 
+#include "blas/level2/ordered_sum.hpp"
 #include "blas/rows.hpp"
 #include "simd/lane_sum.hpp"
+#include "simd/transpose.hpp"
 
 namespace qel {
 
@@ -55,5 +57,89 @@ struct ColumnSums<ComplexDouble> {
   static constexpr SumPlan first = plan({1, 2, 4}), second = first, alone = plan({2, 2, 4}),
                            strided = plan({1, 2, 8}), strided_pairs = first;
 };
+
+// How the rows of neighbouring columns begin: each one lower than the last, or two at a time.
+enum class Steps { single, paired };
+
+namespace detail {
+
+template <std::floating_point T, int N>
+inline Vec<T, N> even_lanes_twice(Vec<T, N> a) {
+  typedef IntOf<T> Ints __attribute__((vector_size(sizeof a)));
+  Ints from;
+  for (int i = 0; i < N; ++i) from[i] = i / 2 * 2;
+  return {__builtin_shuffle(a.v, from)};
+}
+
+// What the rounds of one stage leave in the lanes of a register.
+template <Stage stage, std::floating_point T>
+inline Vec<T> lanes_of_sum(int64_t count, T start, const T* a, const T* x) {
+  using V = Vec<T>;
+  constexpr int used = stage.accumulators;
+  V sum[used];
+#pragma GCC unroll 4
+  for (V& s : sum) s = V{};
+  sum[0] = first_lane<V>(start);
+  for (int64_t i = 0; i < count; i += stage.step)
+    unrolled<stage.step / V::lanes>([&]<int g>() {
+      constexpr bool fused = stage.fused >> g & 1;
+      const int64_t at = i + g * V::lanes;
+      sum[g % used] = add_product<fused>(sum[g % used], load<V>(x + at), load<V>(a + at));
+    });
+#pragma GCC unroll 4
+  for (int gap = 1; gap < used; gap *= 2)
+#pragma GCC unroll 4
+    for (int s = 0; s + gap < used; s += 2 * gap) sum[s] = sum[s] + sum[s + gap];
+  return sum[0];
+}
+
+}  // namespace detail
+
+// The real sums of as many columns of a band as a register has lanes. Each is a lane_sum, but the
+// lanes of all are added up together. Even and odd columns have plans with the same steps. a and x
+// are the first row of the first column, `next` leads to the same row of the next column.
+template <SumPlan even, SumPlan odd, Steps steps, std::floating_point T, int width>
+inline Vec<T> sums_across(int64_t count, const T (&start)[width], const T* a, int64_t next,
+                          const T* x) {
+  using V = Vec<T>;
+  const auto row = [](int c) { return steps == Steps::paired ? c / 2 * 2 : c; };
+  V total;
+#pragma GCC unroll 8
+  for (int c = 0; c < width; ++c) total.v[c] = start[c];
+  int64_t i = 0;
+  unrolled<2>([&]<int s>() {
+    constexpr Stage stages[] = {even.stages[s], odd.stages[s]};
+    constexpr int step = stages[0].step;
+    if constexpr (step > 0)
+      if (count - i >= step) {
+        const int64_t taken = (count - i) / step * step;
+        V each[width];
+        unrolled<width>([&]<int c>() {
+          each[c] = detail::lanes_of_sum<stages[c % 2]>(taken, total[c], a + c * next + row(c) + i,
+                                                        x + row(c) + i);
+        });
+        transpose(each);
+#pragma GCC unroll 4
+        for (int gap = width / 2; gap > 0; gap /= 2)
+#pragma GCC unroll 8
+          for (int l = 0; l < gap; ++l) each[l] = each[l] + each[l + gap];
+        total = each[0], i += taken;
+      }
+  });
+  if (const int64_t rest = count - i; rest > 0) {
+    V element[width];
+#pragma GCC unroll 8
+    for (int c = 0; c < width; ++c) element[c] = load_partial<V>(a + c * next + row(c) + i, rest);
+    transpose(element);
+#pragma GCC unroll 8
+    for (int l = 0; l < width - 1; ++l)
+      if (l < rest) {
+        V other = load<V>(x + i + l);
+        if (steps == Steps::paired) other = detail::even_lanes_twice(other);
+        total = total + element[l] * other;
+      }
+  }
+  return total;
+}
 
 }  // namespace qel

@@ -71,7 +71,7 @@ inline V load_rows(const T* p, int64_t rows) {
   if constexpr (lanes<V> == 1)
     return *p;
   else
-    return load_up_to<V>(p, rows);
+    return load_count<V>(p, rows);
 }
 template <class V, class T>
 inline V load_rows(Strided<T> x, int64_t) {

@@ -8,6 +8,8 @@
 //   |        what follows is summed apart and added at the end
 // So "10|2d" is fma(a0, x0, a1 * x1) + (a2 * x2 + a3 * x3) of real numbers.
 
+#include <utility>
+
 #include "simd/vec.hpp"
 
 namespace qel {

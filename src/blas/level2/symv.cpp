@@ -17,7 +17,7 @@
     const bool upper = decode_uplo(*uplo) == Uplo::upper;                                         \
     const int64_t begin = *first - 1, top = upper ? 0 : begin, rows = upper ? *last : *n - begin; \
     const auto add_panel =                                                                        \
-        rows > detail::symv_whole<T> ? symv_panel<true, T> : symv_panel<false, T>;                \
+        detail::from_memory<T>(rows) ? symv_panel<true, T> : symv_panel<false, T>;                \
     add_panel(decode_uplo(*uplo), rows, *last - begin, *alpha, a + top + begin * *lda, *lda,      \
               x + top, y + top, *overwrite, *overwrite);                                          \
   }

@@ -26,19 +26,28 @@ inline void with_count(int64_t count, const Body& body) {
   }
 }
 
-// Up to this order the matrix stays in the caches: columns are summed whole, and nothing is fetched
-// ahead of its use.
+// Up to this order columns are summed whole, beyond it in blocks.
 template <class T>
 inline constexpr int64_t symv_whole = std::same_as<T, double> ? 1199 : 2399;
+template <class T>
+inline constexpr int64_t symv_block = 4096 / sizeof(T);
+
+// Whether a matrix is too large for the caches and better fetched ahead of its use.
+template <class T>
+constexpr bool from_memory(int64_t n) {
+  return n * n * int64_t{sizeof(T)} > 32 << 20;
+}
 
 // y += alpha * A * t for m rows of C columns, or y := that; sum[c] += a(i, c) * x_i lane by lane. y
 // takes four columns at a time. A function of its own has all registers for its loop.
 template <bool far, int C, class T>
 [[gnu::noinline]] void add_symmetric_rows(int64_t m, T alpha, const T* a, int64_t lda,
-                                          const T (&t)[C], const T* x, T* y, bool overwrite,
+                                          const T* x_columns, const T* x, T* y, bool overwrite,
                                           Vec<T> (&sum)[C]) {
   using V = Vec<T>;
   constexpr int width = std::min(C, 4);
+  T t[C];
+  std::copy_n(x_columns, C, t);
   sum_in_lanes(m, sum, [=](int64_t i, auto& sum, int64_t count) {
 #pragma GCC unroll 2
     for (int g = 0; g < C; g += width) {
@@ -54,16 +63,14 @@ template <bool far, int C, class T>
 }
 
 // An m by n block beside the diagonal, n up to eight, for its rows and its columns of y.
-template <class T>
+template <bool far, class T>
 void add_symmetric_block(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x_rows,
                          const T* x_columns, T* y_rows, T* y_columns, bool overwrite_rows,
                          bool overwrite_columns) {
   const auto add = [&]<int C>(int64_t j) {
-    T t[C];
-    std::copy_n(x_columns + j, C, t);
     Vec<T> sum[C] = {};
-    add_symmetric_rows<true>(m, alpha, a + j * lda, lda, t, x_rows, y_rows,
-                             overwrite_rows && j == 0, sum);
+    add_symmetric_rows<far>(m, alpha, a + j * lda, lda, x_columns + j, x_rows, y_rows,
+                            overwrite_rows && j == 0, sum);
     for (int c = 0; c < C; ++c) {
       T& to = y_columns[j + c];
       to = overwrite_columns ? alpha * sum_pairs(sum[c]) : fma(alpha, sum_pairs(sum[c]), to);
@@ -74,6 +81,76 @@ void add_symmetric_block(int64_t m, int64_t n, T alpha, const T* a, int64_t lda,
     with_count(n - j, [&]<int C>() { add.template operator()<C>(j); });
 }
 
+// The sums of up to four columns in lanes h and on, zeros in the others.
+template <int h, std::floating_point T, int N, int C>
+inline Vec<T, N> column_sums(const Vec<T, N> (&sum)[C]) {
+  Vec<T, N> each[4] = {};
+#pragma GCC unroll 4
+  for (int c = 0; c < C; ++c) each[c] = sum[c];
+  const Vec<T, 4> four = sum_pairs(each), none = {};
+  if constexpr (N == 4)
+    return four;
+  else
+    return {h == 0 ? __builtin_shufflevector(four.v, none.v, 0, 1, 2, 3, 4, 5, 6, 7)
+                   : __builtin_shufflevector(none.v, four.v, 0, 1, 2, 3, 4, 5, 6, 7)};
+}
+
+template <bool far, Uplo uplo, std::floating_point T>
+void add_symmetric_panel(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, T* y,
+                         bool overwrite_rows, bool overwrite_own) {
+  using V = Vec<T>;
+  constexpr bool upper = uplo == Uplo::upper;
+  // The diagonal block is as large as a register, the last one may be smaller.
+  const auto add_block = [&]<bool whole>(int64_t j) __attribute__((always_inline)) {
+    const int64_t size = whole ? V::lanes : n - j;
+    const int64_t top = upper ? m - n + j : j;
+    const int64_t begin = upper ? 0 : top + size, end = upper ? top : m;
+    const V block_x = load_count<V>(x + top, size);
+    V row = {};  // what the rows of the block receive
+    // Lanes before `lane` are above the diagonal element of a column.
+    const auto stored = [&](V yes, V no, int64_t lane) {
+      const auto above = first_lanes<T, V::lanes>(lane);
+      return upper ? select(above, yes, no) : select(above, no, yes);
+    };
+    const auto add_columns = [&]<int h, int C>() __attribute__((always_inline)) {
+      const T* const columns = a + (j + h) * lda;
+      V sum[C], column[C];
+#pragma GCC unroll 4
+      for (V& s : sum) s = V{};  // as an array it would be cleared in halves, and reads would wait
+      const auto add_rows = [&]() __attribute__((always_inline)) {
+        if (begin < end)
+          add_symmetric_rows<far>(end - begin, alpha, columns + begin, lda, x + top + h, x + begin,
+                                  y + begin, overwrite_rows && j + h == 0, sum);
+      };
+
+      if (upper) add_rows();
+#pragma GCC unroll 4
+      for (int c = 0; c < C; ++c) {
+        column[c] = load_count<V>(columns + top + c * lda, size);
+        sum[c] = stored(fma(column[c], block_x, sum[c]), sum[c], upper ? h + c + 1 : h + c);
+      }
+      if (!upper) add_rows();
+      const V sums = column_sums<h>(sum);
+      const bool sums_first = upper && size == 2;
+      if (sums_first) row += sums;
+#pragma GCC unroll 4
+      for (int c = 0; c < C; ++c)
+        row = stored(fma(column[c], splat<V>(x[top + h + c]), row), row, upper ? h + c : h + c + 1);
+      if (!sums_first) row += sums;
+    };
+
+    with_count(size, [&]<int C>() { add_columns.template operator()<0, C>(); });
+    if constexpr (V::lanes > 4)
+      if (size > 4) with_count(size - 4, [&]<int C>() { add_columns.template operator()<4, C>(); });
+    const V old = load_count<V>(y + top, size), factor = splat<V>(alpha);
+    row = overwrite_own && (upper || j == 0) ? row * factor : fma(row, factor, old);
+    whole ? store(y + top, row) : store_partial(y + top, row, size);
+  };
+  int64_t j = 0;
+  for (; n - j >= V::lanes; j += V::lanes) add_block.template operator()<true>(j);
+  if (j < n) add_block.template operator()<false>(j);
+}
+
 }  // namespace detail
 
 // n columns with all their stored rows, m in the longest of them: an upper panel ends with the
@@ -82,83 +159,19 @@ void add_symmetric_block(int64_t m, int64_t n, T alpha, const T* a, int64_t lda,
 template <bool far, std::floating_point T>
 void symv_panel(Uplo uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, T* y,
                 bool overwrite_rows, bool overwrite_own) {
-  using V = Vec<T>;
-  const bool upper = uplo == Uplo::upper;
-  for (int64_t j = 0; j < n; j += V::lanes) {
-    // The diagonal block is as large as a register. `row` gathers what its rows receive.
-    const int64_t size = std::min<int64_t>(V::lanes, n - j), top = upper ? m - n + j : j;
-    const int64_t begin = upper ? 0 : top + size, end = upper ? top : m;
-    const V block_x = load_up_to<V>(x + top, size);
-    V row = {};
-    // Lanes before `lane` are above the diagonal element of a column.
-    const auto stored = [&](V yes, V no, int64_t lane) {
-      const auto above = detail::first_lanes<T, V::lanes>(lane);
-      return upper ? select(above, yes, no) : select(above, no, yes);
-    };
-    const auto add_columns = [&]<int h, int C>() __attribute__((always_inline)) {
-      const T* const columns = a + (j + h) * lda;
-      T t[C];
-      V sum[C], column[C];
-#pragma GCC unroll 4
-      for (int c = 0; c < C; ++c) t[c] = x[top + h + c], sum[c] = V{};
-      const auto add_rows = [&] {
-        detail::add_symmetric_rows<far>(end - begin, alpha, columns + begin, lda, t, x + begin,
-                                        y + begin, overwrite_rows && j + h == 0, sum);
-      };
-
-      if (upper) add_rows();
-#pragma GCC unroll 4
-      for (int c = 0; c < C; ++c) {
-        column[c] = load_up_to<V>(columns + top + c * lda, size);
-        sum[c] = stored(fma(column[c], block_x, sum[c]), sum[c], upper ? h + c + 1 : h + c);
-      }
-      if (!upper) add_rows();
-      V sums = {};
-      if constexpr (V::lanes == 4) {
-#pragma GCC unroll 4
-        for (int c = 0; c < C; ++c) sums.v[h + c] = sum_pairs(sum[c]);
-      } else {
-        V each[4] = {};
-#pragma GCC unroll 4
-        for (int c = 0; c < C; ++c) each[c] = sum[c];
-        const Vec<T, 4> four = sum_pairs(each), none = {};
-        sums = {h == 0 ? __builtin_shufflevector(four.v, none.v, 0, 1, 2, 3, 4, 5, 6, 7)
-                       : __builtin_shufflevector(none.v, four.v, 0, 1, 2, 3, 4, 5, 6, 7)};
-      }
-
-      const bool sums_first = upper && size == 2;
-      if (sums_first) row += sums;
-#pragma GCC unroll 4
-      for (int c = 0; c < C; ++c)
-        row = stored(fma(column[c], splat<V>(t[c]), row), row, upper ? h + c : h + c + 1);
-      if (!sums_first) row += sums;
-    };
-
-    detail::with_count(size, [&]<int C>() { add_columns.template operator()<0, C>(); });
-    if constexpr (V::lanes > 4)
-      if (size > 4)
-        detail::with_count(size - 4, [&]<int C>() { add_columns.template operator()<4, C>(); });
-    const V old = load_up_to<V>(y + top, size), factor = splat<V>(alpha);
-    store_partial(y + top,
-                  overwrite_own && (upper || j == 0) ? row * factor : fma(row, factor, old), size);
-  }
+  const auto add = uplo == Uplo::upper ? detail::add_symmetric_panel<far, Uplo::upper, T>
+                                       : detail::add_symmetric_panel<far, Uplo::lower, T>;
+  add(m, n, alpha, a, lda, x, y, overwrite_rows, overwrite_own);
 }
 
 namespace detail {
 
-template <class T>
-inline constexpr int64_t symv_block = 4096 / sizeof(T);
-
 // Contiguous vectors. The sums of a column are added to y block by block, but the columns are
 // passed over in full, eight at a time, which is what memory is fastest at.
-template <class T>
-void multiply_symmetric(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, T* y,
-                        bool overwrite) {
-  const bool far = n > symv_whole<T>;
-  const int64_t block = far ? symv_block<T> : n;
-  const auto add_panel = [=](auto... panel) {
-    far ? symv_panel<true>(panel...) : symv_panel<false>(panel...);
-  };
+template <bool far, class T>
+void multiply_blocks(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, T* y,
+                     bool overwrite) {
+  constexpr int64_t block = symv_block<T>;
   const bool upper = uplo == Uplo::upper;
   for (int64_t j = 0; j < n; j += 8) {
     const int64_t width = std::min<int64_t>(8, n - j);
@@ -166,18 +179,28 @@ void multiply_symmetric(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, 
     const bool first = overwrite && j == 0;
     const auto add_beside = [&](int64_t begin, int64_t end) {
       for (int64_t i = begin; i < end; i += block)
-        add_symmetric_block(std::min(block, end - i), width, alpha, a + i + j * lda, lda, x + i,
-                            x + j, y + i, y + j, first, overwrite && upper && i == 0);
+        add_symmetric_block<far>(std::min(block, end - i), width, alpha, a + i + j * lda, lda,
+                                 x + i, x + j, y + i, y + j, first, overwrite && upper && i == 0);
     };
     if (upper) {
       add_beside(0, top);
-      add_panel(uplo, j - top + width, width, alpha, a + top + j * lda, lda, x + top, y + top,
-                false, overwrite && top == 0);
+      symv_panel<far>(uplo, j - top + width, width, alpha, a + top + j * lda, lda, x + top, y + top,
+                      false, overwrite && top == 0);
     } else {
-      add_panel(uplo, bottom - j, width, alpha, a + j + j * lda, lda, x + j, y + j, first, first);
+      symv_panel<far>(uplo, bottom - j, width, alpha, a + j + j * lda, lda, x + j, y + j, first,
+                      first);
       add_beside(bottom, n);
     }
   }
+}
+
+template <class T>
+void multiply_symmetric(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, T* y,
+                        bool overwrite) {
+  if (n <= symv_whole<T>)
+    return symv_panel<false>(uplo, n, n, alpha, a, lda, x, y, overwrite, overwrite);
+  const auto multiply = from_memory<T>(n) ? multiply_blocks<true, T> : multiply_blocks<false, T>;
+  multiply(uplo, n, alpha, a, lda, x, y, overwrite);
 }
 
 // Without work memory, column by column. x and y are logical elements 0.
@@ -206,6 +229,12 @@ void symv(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, in
   if (n <= 0) return;
   if (is_zero(alpha)) return apply_beta(n, beta, y, incy);
 
+  const auto multiply = [=](const T* x, T* y) {
+    if (!is_zero(beta)) apply_beta(n, beta, y, 1);
+    detail::multiply_symmetric(uplo, n, alpha, a, lda, x, y, is_zero(beta));
+  };
+  if (incx == 1 && incy == 1) return multiply(x, y);
+
   const char* const routine = std::same_as<T, double> ? "DSYMV" : "SSYMV";
   const auto without_copies = [&] {
     apply_beta(n, beta, y, incy);
@@ -220,9 +249,7 @@ void symv(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, in
   if (incy != 1) copy(n, y, incy, y_copy.data, 1);
 
   T* const to = incy == 1 ? y : y_copy.data;
-  if (!is_zero(beta)) apply_beta(n, beta, to, 1);
-  detail::multiply_symmetric(uplo, n, alpha, a, lda, incx == 1 ? x : x_copy.data, to,
-                             is_zero(beta));
+  multiply(incx == 1 ? x : x_copy.data, to);
   if (incy != 1) copy(n, to, 1, y, incy);
 }
 

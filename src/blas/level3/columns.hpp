@@ -53,7 +53,7 @@ template <class V, class T>
 
 // start and n terms as lane_sum adds them with one accumulator: the first `whole` terms go to
 // `parts` partial sums in turn, the others follow one by one.
-template <int parts, class V, class Term>
+template <int parts, class V, bool fused = true, class Term>
 inline V sum_across(int64_t whole, int64_t n, const Term& term, V start = V{}) {
   V sum = start;
   if (whole > 0) {
@@ -62,7 +62,7 @@ inline V sum_across(int64_t whole, int64_t n, const Term& term, V start = V{}) {
 #pragma GCC unroll 8
       for (int p = 0; p < parts; ++p) {
         const Factors<V> f = term(i + p);
-        part[p] = add_product<true>(part[p], f.lead, f.other);
+        part[p] = add_product<fused>(part[p], f.lead, f.other);
       }
 #pragma GCC unroll 3
     for (int half = parts / 2; half > 0; half /= 2)

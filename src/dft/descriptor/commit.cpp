@@ -45,9 +45,9 @@ void forget(const DftBackend*, DftDescriptor* d) {
 
 constexpr DftBackend plans = {make, forget};
 
-// One thread for every 64 KiB of data.
+// One thread for every 256 KiB of data: less is transformed before another thread wakes up.
 int32_t threads_for(const DftConfig& config) {
-  constexpr double share = 64 << 10;
+  constexpr double share = 256 << 10;
   if (config.user_threads > 1) return 1;
   const int32_t most = config.thread_limit ? config.thread_limit : core::qel_serv_max_threads();
   double bytes = config.batch.length * (config.precision == DFT_SINGLE ? 4.0 : 8.0);

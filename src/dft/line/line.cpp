@@ -8,6 +8,8 @@ namespace {
 constexpr int64_t longest_columns = 2048;  // beyond, their tiles fill the second cache
 // One line alone wastes most of a vector, which costs more than a convolution from there on.
 constexpr int64_t longest_single_column = 40;
+// Beyond, there is no memory, and lengths that are computed from it would not fit.
+constexpr int64_t longest = int64_t{1} << 44;
 
 // Lines that do not fill a vector, beside zeros. The work memory begins with the block of `run`,
 // which leaves it alone when rows are as short as here.
@@ -63,7 +65,7 @@ void Line<C>::columns(Dir dir, int64_t lines, const C* in, int64_t is, C* out, i
 template <class C>
 Status Line<C>::make(int64_t length, Memory& memory) {
   n = length;
-  void* const place = memory.take(sizeof(LineEngine<C>));
+  void* const place = n <= longest ? memory.take(sizeof(LineEngine<C>)) : nullptr;
   if (!place) return no_memory;
   auto* const engine = new (place) LineEngine<C>;
   this->engine = engine;

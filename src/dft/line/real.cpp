@@ -26,13 +26,13 @@ size_t row_bytes(const RealEngine<C>& engine, int64_t n) {
 
 // Elements k and m - k of both.
 template <class V>
-void split_pair(V& a, V& b, V factor) {
+inline void split_pair(V& a, V& b, V factor) {
   const V sum = multiply_parts(splat_parts<V>(.5), a + conj(b));
   const V difference = mul(factor, a - conj(b));
   a = sum + difference, b = conj(sum - difference);
 }
 template <class V>
-void join_pair(V& a, V& b, V factor) {  // twice as large
+inline void join_pair(V& a, V& b, V factor) {  // twice as large
   const V sum = a + conj(b), difference = product<Dir::backward>(factor + factor, a - conj(b));
   a = sum + difference, b = conj(sum - difference);
 }
@@ -94,19 +94,27 @@ V load_some(const T* p, int64_t count) {
   return count >= V::lanes ? load<V>(p) : load_partial<V>(p, count);
 }
 
-// Lines in a block are transformed in place, between `read` and `write`. Both get the number of the
-// first line and the lines that are left from there on, for each vector of them, and where that
-// stands.
+// Lines in a block are transformed in place, between `read` and `write`. Both see their rows one
+// after another, so that neighbouring vectors use what the caches hold of a row. For each vector
+// they get the row, the number of its first line, the lines that are left from there on, and where
+// that stands.
 template <class C, class Read, class Write>
-void by_blocks(const Line<C>& line, Dir dir, int64_t lines, Real<C> scale, C* work, Read read,
-               Write write) {
+void by_blocks(const Line<C>& line, Dir dir, int64_t lines, Real<C> scale, C* work,
+               int64_t read_rows, Read read, int64_t written_rows, Write write) {
   constexpr int64_t L = Vec<C>::lanes;
   const Block<C> block(line.n);
   for (int64_t l0 = 0; l0 < lines; l0 += block.lines) {
-    const int64_t full = std::min(block.lines, (lines - l0 + L - 1) / L * L);
-    for (int64_t l = 0; l < full; l += L) read(l0 + l, lines - l0 - l, work + l);
-    line.columns(dir, full, work, block.pitch, work, block.pitch, scale, work + block.size);
-    for (int64_t l = 0; l < full; l += L) write(l0 + l, lines - l0 - l, work + l);
+    const int64_t now = std::min(block.lines, lines - l0), full = now / L * L;
+    const auto each = [=](int64_t rows, auto visit) {
+      for (int64_t k = 0; k < rows; ++k) {
+        for (int64_t l = 0; l < full; l += L) visit(k, l0 + l, L, work + l);
+        if (full < now) visit(k, l0 + full, now - full, work + full);
+      }
+    };
+    each(read_rows, read);
+    line.columns(dir, (now + L - 1) / L * L, work, block.pitch, work, block.pitch, scale,
+                 work + block.size);
+    each(written_rows, write);
   }
 }
 
@@ -160,34 +168,30 @@ void RealLine<C>::forward_columns(int64_t lines, const Real<C>* in, int64_t is, 
             os, [&](const Real<C>* from, C* to) { forward_row(from, to, scale, work); });
   } else if (n % 2 == 0) {
     by_blocks(
-        engine->line, Dir::forward, lines, scale, static_cast<C*>(work),
-        [=](int64_t l, int64_t left, C* z) {
-          for (int64_t j = 0; j < m; ++j)
-            store(z + j * pitch, join<C>(load_some<Half>(in + 2 * j * is + l, left),
-                                         load_some<Half>(in + (2 * j + 1) * is + l, left)));
+        engine->line, Dir::forward, lines, scale, static_cast<C*>(work), m,
+        [=](int64_t j, int64_t l, int64_t left, C* z) {
+          store(z + j * pitch, join<C>(load_some<Half>(in + 2 * j * is + l, left),
+                                       load_some<Half>(in + (2 * j + 1) * is + l, left)));
         },
-        [=](int64_t l, int64_t left, const C* z) {
-          V a, b;
-          split_ends(load<V>(z), a, b);
-          store_partial(out + l, a, left), store_partial(out + m * os + l, b, left);
-          for (int64_t k = 1; 2 * k <= m; ++k) {
-            a = load<V>(z + k * pitch), b = load<V>(z + (m - k) * pitch);
+        m / 2 + 1,
+        [=](int64_t k, int64_t l, int64_t left, const C* z) {
+          V a = load<V>(z + k * pitch), b = load<V>(z + (k ? m - k : 0) * pitch);
+          if (k == 0)
+            split_ends(a, a, b);
+          else
             split_pair(a, b, splat<V>(factors[k]));
-            store_partial(out + k * os + l, a, left),
-                store_partial(out + (m - k) * os + l, b, left);
-          }
+          store_partial(out + k * os + l, a, left), store_partial(out + (m - k) * os + l, b, left);
         });
   } else {
     by_blocks(
-        engine->line, Dir::forward, lines, scale, static_cast<C*>(work),
-        [=](int64_t l, int64_t left, C* z) {
-          for (int64_t j = 0; j < n; ++j)
-            store(z + j * pitch, join<C>(load_some<Half>(in + j * is + l, left), Half{}));
+        engine->line, Dir::forward, lines, scale, static_cast<C*>(work), n,
+        [=](int64_t j, int64_t l, int64_t left, C* z) {
+          store(z + j * pitch, join<C>(load_some<Half>(in + j * is + l, left), Half{}));
         },
-        [=](int64_t l, int64_t left, const C* z) {
-          store_partial(out + l, join_parts(load<V>(z), V{}), left);
-          for (int64_t k = 1; k <= m; ++k)
-            store_partial(out + k * os + l, load<V>(z + k * pitch), left);
+        m + 1,
+        [=](int64_t k, int64_t l, int64_t left, const C* z) {
+          const V x = load<V>(z + k * pitch);
+          store_partial(out + k * os + l, k ? x : join_parts(x, V{}), left);
         });
   }
 }
@@ -205,36 +209,30 @@ void RealLine<C>::backward_columns(int64_t lines, const C* in, int64_t is, Real<
             os, [&](const C* from, Real<C>* to) { backward_row(from, to, scale, work); });
   } else if (n % 2 == 0) {
     by_blocks(
-        engine->line, Dir::backward, lines, scale, static_cast<C*>(work),
-        [=](int64_t l, int64_t left, C* z) {
-          const auto element = [=](int64_t k) { return load_some<V>(in + k * is + l, left); };
-          store(z, join_ends(element(0), element(m)));
-          for (int64_t k = 1; 2 * k <= m; ++k) {
-            V a = element(k), b = element(m - k);
-            join_pair(a, b, splat<V>(factors[k]));
-            store(z + k * pitch, a), store(z + (m - k) * pitch, b);
-          }
+        engine->line, Dir::backward, lines, scale, static_cast<C*>(work), m / 2 + 1,
+        [=](int64_t k, int64_t l, int64_t left, C* z) {
+          V a = load_some<V>(in + k * is + l, left), b = load_some<V>(in + (m - k) * is + l, left);
+          if (k == 0) return store(z, join_ends(a, b));
+          join_pair(a, b, splat<V>(factors[k]));
+          store(z + k * pitch, a), store(z + (m - k) * pitch, b);
         },
-        [=](int64_t l, int64_t left, const C* z) {
-          for (int64_t j = 0; j < m; ++j) {
-            const V x = load<V>(z + j * pitch);
-            store_partial(out + 2 * j * os + l, part_of<0>(x), left);
-            store_partial(out + (2 * j + 1) * os + l, part_of<1>(x), left);
-          }
+        m,
+        [=](int64_t j, int64_t l, int64_t left, const C* z) {
+          const V x = load<V>(z + j * pitch);
+          store_partial(out + 2 * j * os + l, part_of<0>(x), left);
+          store_partial(out + (2 * j + 1) * os + l, part_of<1>(x), left);
         });
   } else {
     by_blocks(
-        engine->line, Dir::backward, lines, scale, static_cast<C*>(work),
-        [=](int64_t l, int64_t left, C* z) {
-          store(z, join_parts(load_some<V>(in + l, left), V{}));
-          for (int64_t k = 1; k <= m; ++k) {
-            const V x = load_some<V>(in + k * is + l, left);
-            store(z + k * pitch, x), store(z + (n - k) * pitch, conj(x));
-          }
+        engine->line, Dir::backward, lines, scale, static_cast<C*>(work), m + 1,
+        [=](int64_t k, int64_t l, int64_t left, C* z) {
+          const V x = load_some<V>(in + k * is + l, left);
+          if (k == 0) return store(z, join_parts(x, V{}));
+          store(z + k * pitch, x), store(z + (n - k) * pitch, conj(x));
         },
-        [=](int64_t l, int64_t left, const C* z) {
-          for (int64_t j = 0; j < n; ++j)
-            store_partial(out + j * os + l, part_of<0>(load<V>(z + j * pitch)), left);
+        n,
+        [=](int64_t j, int64_t l, int64_t left, const C* z) {
+          store_partial(out + j * os + l, part_of<0>(load<V>(z + j * pitch)), left);
         });
   }
 }

@@ -13,8 +13,9 @@ class Row {
   static constexpr int64_t L = Vec<C>::lanes;
 
  public:
-  // The best number of rows for a length, 0 if it has no such matrix.
+  // The best number of rows for a length, 0 if it has no such matrix or is too short for one.
   static int64_t rows(int64_t n) {
+    if (n < 16) return 0;
     const int64_t most = std::max<int64_t>(4096, 10 * std::sqrt(n));
     int64_t best = 0;
     double least = std::numeric_limits<double>::infinity();

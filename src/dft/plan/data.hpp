@@ -2,6 +2,8 @@
 
 // Where lines lie, and how they get into dense blocks and back.
 
+#include <cstdlib>
+
 #include "base/types.hpp"
 #include "trans/copy.hpp"
 
@@ -21,6 +23,7 @@ struct View {
   int64_t step, apart;
 };
 
+// Goes along the lines or across them, where the next elements are nearer.
 template <class T>
 void move(int64_t n, int64_t lines, View<T*> from, View<T*> to) {
   using trans::Lines, trans::Strided;
@@ -37,6 +40,8 @@ void move(int64_t n, int64_t lines, View<T*> from, View<T*> to) {
     transpose(Lines{count, length}, trans::Keep{}, a(from.apart, 1), b(to.step, 1));
   else if (from.apart == 1 && to.step == 1)
     transpose(Lines{length, count}, trans::Keep{}, a(from.step, 1), b(to.apart, 1));
+  else if (std::abs(from.step) + std::abs(to.step) < std::abs(from.apart) + std::abs(to.apart))
+    copy_lines(Lines{count, length}, trans::Keep{}, a(from.apart, from.step), b(to.apart, to.step));
   else
     copy_lines(Lines{length, count}, trans::Keep{}, a(from.step, from.apart), b(to.step, to.apart));
 }

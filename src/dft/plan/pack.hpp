@@ -29,46 +29,50 @@ struct Packed {
   uint32_t format;
   int64_t n1, n2, step1, step2;
 
-  // visit(value, cells along the first dimension, whether it is a column of real data)
-  template <class Visit>
-  void for_columns(Visit visit) const {
-    for (int64_t k = 0; k <= n1 / 2; ++k) visit(k, cells(format, n1, k), k == 0 || 2 * k == n1);
-  }
   int64_t row() const { return n1 / 2 + 1; }
 
-  void pack(const C* values, R* out) const {
-    for_columns([&](int64_t k, Cells at, bool real) {
-      R* const re = out + at.re * step1;
-      R* const im = at.im < 0 ? nullptr : out + at.im * step1;
-      for (int64_t j = 0; j < n2; ++j) {
-        const C x = values[j * row() + k];
-        if (im) im[j * step2] = real ? 0 : x.im;
-        if (!real || n2 == 1) re[j * step2] = x.re;
+  // visit(value, its two cells): all values between 0 and n1 / 2, as they lie.
+  template <class Value, class Cell, class Visit>
+  void for_pairs(Value* values, Cell* packed, Visit visit) const {
+    packed += cells(format, n1, 1).re * step1;
+    for (int64_t j = 0; j < n2; ++j)
+      for (int64_t k = 1; 2 * k < n1; ++k) {
+        Cell* const pair = packed + 2 * (k - 1) * step1 + j * step2;
+        visit(values[j * row() + k], pair[0], pair[step1]);
       }
-      if (!real || n2 == 1) return;
-      for (int64_t j = 0; j <= n2 / 2; ++j) {
+  }
+  // visit(value, its cells along the first dimension): those whose columns are of real data
+  template <class Visit>
+  void for_real_columns(Visit visit) const {
+    visit(0, cells(format, n1, 0));
+    if (n1 % 2 == 0) visit(n1 / 2, cells(format, n1, n1 / 2));
+  }
+  bool is_real(int64_t j) const { return j == 0 || 2 * j == n2; }
+
+  void pack(const C* values, R* out) const {
+    for_pairs(values, out, [](const C& x, R& re, R& im) { re = x.re, im = x.im; });
+    for_real_columns([&](int64_t k, Cells at) {
+      if (at.im >= 0)
+        for (int64_t j = 0; j < n2; ++j) out[at.im * step1 + j * step2] = 0;
+      R* const column = out + at.re * step1;
+      for (int64_t j = 0; 2 * j <= n2; ++j) {
         const C x = values[j * row() + k];
         const Cells along = cells(format, n2, j);
-        re[along.re * step2] = x.re;
-        if (along.im >= 0) re[along.im * step2] = j == 0 || 2 * j == n2 ? 0 : x.im;
+        column[along.re * step2] = x.re;
+        if (along.im >= 0 && n2 > 1) column[along.im * step2] = is_real(j) ? 0 : x.im;
       }
     });
   }
 
   void unpack(const R* in, C* values) const {
-    for_columns([&](int64_t k, Cells at, bool real) {
-      const R* const re = in + at.re * step1;
-      if (!real || n2 == 1) {
-        for (int64_t j = 0; j < n2; ++j)
-          values[j * row() + k] = {re[j * step2], real ? 0 : in[at.im * step1 + j * step2]};
-        return;
-      }
-      for (int64_t j = 0; j <= n2 / 2; ++j) {
+    for_pairs(values, in, [](C& x, const R& re, const R& im) { x = {re, im}; });
+    for_real_columns([&](int64_t k, Cells at) {
+      const R* const column = in + at.re * step1;
+      for (int64_t j = 0; 2 * j <= n2; ++j) {
         const Cells along = cells(format, n2, j);
-        const bool single = j == 0 || 2 * j == n2;
-        const C x = {re[along.re * step2], single ? 0 : re[along.im * step2]};
+        const C x = {column[along.re * step2], is_real(j) ? 0 : column[along.im * step2]};
         values[j * row() + k] = x;
-        if (!single) values[(n2 - j) * row() + k] = {x.re, -x.im};
+        if (!is_real(j)) values[(n2 - j) * row() + k] = conj(x);
       }
     });
   }

@@ -15,10 +15,12 @@ bool is_separate(const DftConfig& c) {
 
 // ---- one call ----
 
-// Rows that are so short that they leave most of a vector idle by themselves.
+// Rows that are so short that several of them beside each other are faster than one by one. Those
+// with steps of their own have to be copied anyway.
 template <class C>
-bool wants_company(int64_t n) {
-  return n < 256 && split<C>(n).count && !ShortLine<C>::serves(n) && !Row<C>::rows(n);
+bool wants_company(int64_t n, bool has_steps) {
+  if (n >= 256 || !split<C>(n).count || (!has_steps && ShortLine<C>::serves(n))) return false;
+  return !Row<C>::rows(n) || n < (has_steps ? 32 : 12) * Vec<C>::lanes;
 }
 
 template <class C>
@@ -28,8 +30,10 @@ Route make_route(const DftConfig& c, const Lines& lines, Dir dir, bool in_place,
     Pass& p = r.pass[k];
     if (!p.line) continue;
     const bool real = is_real(c) && k == r.first;
-    if (p.way == Pass::rows && p.over[0].count > 1 &&
-        wants_company<C>(real && p.n % 2 == 0 ? p.n / 2 : p.n))
+    const bool has_steps = !is_separate(c) && (p.in != 1 || p.out != 1);
+    // The number of rows has no say, as it must not change the bits.
+    if (p.way == Pass::rows && (p.over[0].in || p.over[0].out) &&
+        wants_company<C>(real && p.n % 2 == 0 ? p.n / 2 : p.n, has_steps))
       p.way = Pass::blocks, p.block = lines_of_block(p.n, sizeof(C));
     const size_t line = real ? Worker<C>::real(p).work_bytes : Worker<C>::line(p).work_bytes;
     r.line_work = std::max(r.line_work, rounded(line));
@@ -92,8 +96,10 @@ struct Call {
     if (threads > 1) {
       Barrier gate(threads);
       barrier = &gate;
-      const auto worker = [](int64_t i, int64_t n, void* call) -> int32_t {
-        static_cast<const Call*>(call)->work({i, n, static_cast<const Call*>(call)->barrier});
+      const auto worker = [](int64_t i, int64_t n, void* record) -> int32_t {
+        const Call& call = *static_cast<const Call*>(record);
+        call.work({i, n, call.barrier});
+        call.barrier->wait();  // awake for a moment: to be woken takes longer than many a transform
         return ok;
       };
       if (core::qel_serv_run_threads(threads, worker, this) != -1) return ok;

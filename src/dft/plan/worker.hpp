@@ -139,6 +139,8 @@ struct Worker {
   }
   template <class In, class Out>
   void block(const Pass& p, int64_t count, const Axis& a, In in, Out out, R by) const {
+    if constexpr (std::is_pointer_v<In>)
+      if (count == 1 && p.way != Pass::rows) return columns(p, 1, in, p.in, out, p.out, by);
     using A = Dense<In>;
     using B = Dense<Out>;
     const int64_t begin = length_of<A, B>(p.n), end = length_of<B, A>(p.n);

@@ -43,7 +43,7 @@ struct Step {
 // Subtracts from each of `count` rows behind `first` a multiple of the row before it, after they
 // were exchanged if told so. steps(i) is the one that row i comes in with.
 template <class Group, class Steps>
-void eliminate(int64_t first, int64_t count, Steps steps, const Group& b) {
+void eliminate(int64_t first, int64_t count, const Steps& steps, const Group& b) {
   using Row = typename Group::Row;
   Row last[Group::count];
   b.get(first, last);
@@ -65,7 +65,7 @@ struct Pivot {
 
 // Along the rows from `first` on, each with the two before it.
 template <int way, class Group, class Pivots>
-void substitute(int64_t first, int64_t n, Pivots pivots, const Group& b) {
+void substitute(int64_t first, int64_t n, const Pivots& pivots, const Group& b) {
   using Row = typename Group::Row;
   struct Memory {
     Row last, before;
@@ -108,7 +108,8 @@ bool factor(int64_t i, int64_t n, R* dl, R* d, R* du, Step<R>& step) {
 // Returns the row, from 1, whose pivot is zero, or 0. The steps are not kept: as many as fit here
 // are applied to all columns at a time.
 template <std::floating_point R>
-int64_t factor_and_solve(int64_t n, int64_t columns, R* dl, R* d, R* du, R* b, int64_t ldb) {
+[[gnu::flatten]] int64_t factor_and_solve(int64_t n, int64_t columns, R* dl, R* d, R* du, R* b,
+                                          int64_t ldb) {
   if (n < 1) return 0;
   Step<R> steps[256];
   for (int64_t first = 0; first < n - 1;) {

@@ -39,7 +39,7 @@ int64_t find(const MatrixRecord<Int>& m, int64_t row, int64_t column) {
   }
   const int64_t base = m.index_base, block = m.block_size, r = row - base, c = column - base;
   if (r < 0 || c < 0 || r / block >= m.rows) return -1;
-  const int64_t end = m.row_end.data[r / block] - base;
+  const int64_t end = m.ends()[r / block] - base;
   for (int64_t i = m.row_begin.data[r / block] - base; i < end; ++i)
     if (index[i] - base == c / block)
       return (i * block + (m.col_major_blocks ? c : r) % block) * block +
@@ -75,7 +75,7 @@ SparseStatus update_values(SparseMatrixHandle<Int>* a, Int count, const Int* row
   const int64_t n = stored(m) * m.block_size * m.block_size;
   if ((count && count != n) || a->value_type != value_type_of<T>) return invalid_value;
   if (!values && n) return null_pointer;
-  if (!m.row_begin.own) {
+  if (n && !m.row_begin.own) {
     m.values = Array<void>(values);
   } else if (n) {
     if (!m.values.data && !m.values.make(n * sizeof(T))) return no_memory;

@@ -38,7 +38,7 @@ struct Operand {
 
   template <class U>
   static Factor<U, Int> rows_of(const MatrixRecord<Int>& m, const U* value) {
-    return {m.index_base, value, m.col_index.data, m.row_begin.data, m.row_end.data};
+    return {m.index_base, value, m.col_index.data, m.row_begin.data, m.ends()};
   }
 
  private:
@@ -71,21 +71,22 @@ bool lacks_values(const SparseMatrixHandle<Int>& a) {
   return !a.matrix->values.data && a.matrix->col_index.data;
 }
 
-// op(A) * op(B) is served: the first check that fails decides.
+// Two matrices may meet in one operation: the first check that fails decides.
 template <class Int>
-SparseStatus check_factors(SparseOp op_a, const SparseMatrixHandle<Int>& a, SparseOp op_b,
-                           const SparseMatrixHandle<Int>& b) {
+SparseStatus check_formats(const SparseMatrixHandle<Int>& a, const SparseMatrixHandle<Int>& b) {
   using enum SparseStatus;
   if (a.format == SparseFormat::coo || a.format > SparseFormat::bsr) return not_supported;
   if (a.format != b.format && (a.format == SparseFormat::bsr || b.format == SparseFormat::bsr ||
                                b.format == SparseFormat::coo))
     return not_supported;
   if (!a.matrix || !b.matrix) return internal_error;
-  if (a.value_type != b.value_type) return invalid_value;
-  if (a.matrix->block_size != b.matrix->block_size) return not_supported;
-  return sizes(a, op_a != SparseOp::none).second == sizes(b, op_b != SparseOp::none).first
-             ? success
-             : invalid_value;
+  return a.value_type == b.value_type ? success : invalid_value;
+}
+// op(A) has as many columns as op(B) has rows.
+template <class Int>
+bool fit(SparseOp op_a, const SparseMatrixHandle<Int>& a, SparseOp op_b,
+         const SparseMatrixHandle<Int>& b) {
+  return sizes(a, op_a != SparseOp::none).second == sizes(b, op_b != SparseOp::none).first;
 }
 
 // What a thread needs for its rows.
@@ -94,6 +95,7 @@ struct Scratch {
   Array<Int> place, passed, column;
   Array<T> value;
   bool make(int64_t places, int64_t rows = 0, int64_t columns = 0, int64_t elements = 0) {
+    if (std::max({places, rows, columns, elements}) > most_elements) return false;
     if (!place.make(places * sizeof(Int)) || !passed.make(rows * sizeof(Int)) ||
         !column.make(columns * sizeof(Int)) || !value.make(elements * sizeof(T)))
       return false;
@@ -129,7 +131,7 @@ SparseStatus for_rows(int64_t rows, const Make& make, const Take& take) {
 
 using Stage = SparseProductStage;
 constexpr bool finishes(Stage s) { return s == Stage::finish || s == Stage::finish_structure; }
-constexpr bool has_values(Stage s) { return s != Stage::structure && s != Stage::finish_structure; }
+constexpr bool has_values(Stage s) { return s == Stage::whole || s == Stage::finish; }
 
 // Fills C, which has its sizes, and arrays where the stage goes on from them. count(own, first,
 // last, size) leaves the size of row r in size[r + 1]; fill(own, first, last, result, stands,

@@ -84,15 +84,19 @@ SparseStatus copy(const SparseMatrixHandle<Int>& a, SparseMatrixHandle<Int>** ou
   return status;
 }
 
-// Compressed rows to be filled, with room for `entries`; refused when `Int` cannot count them.
+// The bytes of longer arrays could not be counted. Sizes that need no memory may be larger.
+inline constexpr int64_t most_elements = int64_t{1} << 58;
+
+// Compressed rows to be filled, with room for `entries`; refused when `Int` cannot count them. An
+// entry of a pattern has no bytes, but a matrix without entries is no pattern.
 template <class Int>
 std::unique_ptr<MatrixRecord<Int>> new_rows(int64_t rows, int64_t columns, Int base, Int block,
                                             int64_t entries, size_t bytes_per_entry) {
-  if (entries >= std::numeric_limits<Int>::max()) return nullptr;
+  if (entries >= std::numeric_limits<Int>::max() || rows > most_elements) return nullptr;
   std::unique_ptr<MatrixRecord<Int>> m(new (std::nothrow) MatrixRecord<Int>);
   if (!m || !m->row_begin.make((rows + 1) * sizeof(Int)) ||
       !m->col_index.make(entries * sizeof(Int)) ||
-      (bytes_per_entry && !m->values.make(entries * bytes_per_entry)))
+      ((bytes_per_entry || !entries) && !m->values.make(entries * bytes_per_entry)))
     return nullptr;
   m->row_end = Array<Int>(m->row_begin.data + 1);
   m->rows = rows, m->cols = columns, m->index_base = base, m->block_size = block;
@@ -126,9 +130,9 @@ std::unique_ptr<MatrixRecord<Int>> sorted(const MatrixRecord<Int>& m, SparseValu
   int64_t entries = 0;
   if (!m.row_end.data)
     entries = m.nnz;
-  else if (m.col_index.data)
+  else
     for (Int r = 0; r < m.rows; ++r)
-      entries += std::max<int64_t>(int64_t{m.row_end.data[r]} - m.row_begin.data[r], 0);
+      entries += std::max<int64_t>(int64_t{m.ends()[r]} - m.row_begin.data[r], 0);
   // A pattern has blocks without elements.
   const int64_t block = m.values.data ? m.block_size : 0, area = block * block;
   const Int rows = transposed ? m.cols : m.rows, base = m.index_base;
@@ -175,7 +179,7 @@ void for_elements(const MatrixRecord<Int>& m, int64_t first, int64_t count, cons
     const int64_t r = (first + i) / block, within = (first + i) % block;
     const int64_t step = m.col_major_blocks ? block : 1;
     const int64_t offset = m.col_major_blocks ? within : within * block;
-    const int64_t end = int64_t{m.row_end.data[r]} - m.index_base;
+    const int64_t end = int64_t{m.ends()[r]} - m.index_base;
     for (int64_t p = int64_t{m.row_begin.data[r]} - m.index_base; p < end; ++p) {
       const int64_t c = int64_t{m.col_index.data[p]} - m.index_base;
       if (uint64_t(c) >= uint64_t(m.cols)) continue;
@@ -185,12 +189,14 @@ void for_elements(const MatrixRecord<Int>& m, int64_t first, int64_t count, cons
 }
 
 // Compressed rows in blocks of another size, which has to divide the matrix. Elements that stand
-// twice add up.
+// twice add up. Refused when `Int` cannot number the rows or columns.
 template <class T, class Int>
 std::unique_ptr<MatrixRecord<Int>> reblocked(const MatrixRecord<Int>& m, int64_t block,
                                              MatrixLayout layout) {
   const int64_t rows = int64_t{m.rows} * m.block_size / block, area = block * block;
   const int64_t columns = int64_t{m.cols} * m.block_size / block;
+  if (std::max(rows, columns) > std::min<int64_t>(std::numeric_limits<Int>::max(), most_elements))
+    return nullptr;
   const int64_t down = layout == MatrixLayout::row_major ? block : 1, across = block / down;
   const T* const old = static_cast<const T*>(m.values.data);
   Array<int64_t> place;  // for each column of blocks, where the latest row that has it keeps it

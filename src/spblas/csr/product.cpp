@@ -74,10 +74,12 @@ Int multiply_transposed(Pass pass, bool conjugated, int64_t m, int64_t k, int64_
     if (!refused) add_up(k, 1, c.start);
     return refused;
   }
+  if (nonzero) {
+    if (pass == Pass::fill) c.room = std::numeric_limits<Int>::max();
+    return multiply_nonzero(k, t.rows(), b, n, c);
+  }
   c.start[0] = 1;
-  if (!nonzero) return multiply(pass, k, t.rows(), b, n, c, 0);
-  if (pass == Pass::fill) c.room = std::numeric_limits<Int>::max();
-  return multiply_nonzero(k, t.rows(), b, n, c);
+  return multiply(pass, k, t.rows(), b, n, c, 0);
 }
 
 // C += op(A) * B for the rows first to last of A. Those of its transpose lie anywhere among the k

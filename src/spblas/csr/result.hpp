@@ -70,7 +70,7 @@ struct Transposed {
   Int info = 0;
   Transposed(int64_t m, int64_t n, const Csr<T, Int>& a, bool conjugated, bool values)
       : count(m > 0 ? int64_t{a.end[m - 1]} - a.begin[0] : 0),
-        start(n + 1, 128),
+        start(std::max<int64_t>(n, 0) + 1, 128),
         column(count, 128),
         value(values ? count : 0, 128) {
     if (!start.data || (count > 0 && !column.data))

@@ -15,8 +15,10 @@ QEL_TWIN_ROUTINE(packed_mv, qel_blas_avx2_, spmv, qel_blas_avx2_, hpmv)
 QEL_TWIN_ROUTINE(rank1, qel_blas_avx2_, spr, qel_blas_avx2_, hpr)
 QEL_TWIN_ROUTINE(rank2, qel_blas_avx2_, spr2, qel_blas_avx2_, hpr2)
 
-const std::vector<int64_t> orders = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 13, 17, 21, 35, 70, 131};
+const std::vector<int64_t> orders = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 13, 17, 21, 35, 70, 131, 601};
 const std::vector<int64_t> bands = {0, 1, 2, 3, 17, 34, 83};
+// Narrow bands go in blocks of rows; one band shows whether these join.
+bool too_long(int64_t order, int64_t diagonals) { return order > 131 && diagonals != 3; }
 const std::vector<std::pair<int64_t, int64_t>> increments = {{1, 1}, {2, 1}, {-1, -3}};
 
 // A matrix in ordinary storage, zero where nothing is stored.
@@ -80,8 +82,8 @@ TYPED_TEST(BandPacked, general_band_times_vector) {
   Random random;
   for (char trans : {'N', 'T', 'C'})
     for (const auto& [incx, incy] : increments)
-      for (int64_t m : {0, 1, 2, 5, 9, 40, 75})
-        for (int64_t n : {0, 1, 3, 8, 41, 70})
+      for (int64_t m : {0, 1, 2, 5, 9, 40, 75, 603})
+        for (int64_t n : {0, 1, 3, 8, 41, 70, 601})
           for (const auto& [kl, ku] : {std::pair<int64_t, int64_t>{0, 0},
                                        {1, 1},
                                        {0, 3},
@@ -89,6 +91,7 @@ TYPED_TEST(BandPacked, general_band_times_vector) {
                                        {9, 8},
                                        {17, 20},
                                        {2, 100}}) {
+            if (too_long(std::max(m, n), kl + ku + 1)) continue;
             SCOPED_TRACE(testing::Message() << trans << ' ' << m << 'x' << n << " band " << kl
                                             << ' ' << ku << " increments " << incx << ' ' << incy);
             Dense<T> whole{m, n};
@@ -112,6 +115,7 @@ TYPED_TEST(BandPacked, symmetric_matrix_times_vector) {
     for (const auto& [incx, incy] : increments)
       for (int64_t n : orders)
         for (int64_t k : bands) {
+          if (too_long(n, k)) continue;
           SCOPED_TRACE(testing::Message() << uplo << ' ' << n << " band " << k << " increments "
                                           << incx << ' ' << incy);
           const Triangle<T> a(uplo, Kind::symmetric, n, k, random);
@@ -137,6 +141,7 @@ TYPED_TEST(BandPacked, triangle_times_vector_and_back) {
         for (int64_t inc : {1, 2, -1})
           for (int64_t n : orders)
             for (int64_t k : bands) {
+              if (too_long(n, k)) continue;
               const char diag = kind == Kind::unit_diagonal ? 'U' : 'N';
               SCOPED_TRACE(testing::Message() << uplo << trans << diag << ' ' << n << " band " << k
                                               << " increment " << inc);
@@ -145,6 +150,7 @@ TYPED_TEST(BandPacked, triangle_times_vector_and_back) {
               Vector<T> x = b;
               tbmv<T>(uplo, trans, diag, n, k, a.band.data(), a.band.ld, x.data(), inc);
               expect_product(a.whole, trans, T{1}, b, T{}, b, x);
+              if (n > 131) continue;  // a unit diagonal lets solutions grow beyond all numbers
               x = b;
               tbsv<T>(uplo, trans, diag, n, k, a.band.data(), a.band.ld, x.data(), inc);
               expect_product(a.whole, trans, T{1}, x, T{}, b, b);

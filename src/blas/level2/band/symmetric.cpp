@@ -1,6 +1,7 @@
 // y := alpha * A * x + beta * y for a symmetric or Hermitian band matrix.
 
 #include "blas/level2/band/beta.hpp"
+#include "blas/level2/band/narrow.hpp"
 #include "blas/level2/band/rows.hpp"
 #include "blas/level2/symmetric_block.hpp"
 #include "kernel_api/level2_band.hpp"
@@ -94,6 +95,71 @@ template <Uplo uplo, class T>
   return j;
 }
 
+// The sums of whole columns begin to end, which go in pairs.
+template <Uplo uplo, std::floating_point T>
+[[gnu::noinline, gnu::flatten]] void narrow_sums(const BandTriangle<const T>& a, int64_t begin,
+                                                 int64_t end, const T* x, T* sums) {
+  constexpr bool upper = uplo == Uplo::upper;
+  constexpr int width = Vec<T>::lanes;
+  const int64_t k = a.k, next = a.ld - 1, ahead = fetch_distance<T>(a.n, a.ld);
+  for (int64_t j = begin; j < end; j += width) {
+    const T* const at = a.a + (upper ? k : 0) + j * next;
+    fetch_along(a.a + j * a.ld, a.a + (j + width) * a.ld, ahead);
+    T sum[width];
+#pragma GCC unroll 4
+    for (int c = 0; c < width; c += 2) {
+      const T *const left = at + c * next, *const right = left + next;
+      const int64_t i = j + c;
+      const T link = upper ? right[i] : left[i + 1];
+      sum[c] = link * x[i + 1], sum[c + 1] = link * x[i];
+      if (upper)
+        sum[c] = fma(left[i - k], x[i - k], sum[c]);
+      else
+        sum[c + 1] = fma(right[i + 1 + k], x[i + 1 + k], sum[c + 1]);
+    }
+    const int64_t first = upper ? j - k + 1 : j + 2;  // row that the left pair shares
+    constexpr SumPlan order = two_columns<T>(uplo).sums;
+    store(sums + j - begin,
+          sums_across<order, order, Steps::paired>(k - 1, sum, at + first, next, x + first));
+  }
+}
+
+// Most whole columns of a narrow band; returns the first one that is left. An upper triangle begins
+// with column k.
+template <Uplo uplo, std::floating_point T>
+[[gnu::noinline, gnu::flatten]] int64_t add_narrow(const BandTriangle<const T>& a, T alpha,
+                                                   const T* x, T* y) {
+  using V = Vec<T>;
+  constexpr bool upper = uplo == Uplo::upper;
+  const int64_t k = a.k, first = upper ? k : 0, end = first + (a.n - k) / V::lanes * V::lanes;
+  const auto add_corner = [&](int64_t begin, int64_t end, int64_t rows_begin, int64_t rows_end) {
+    for (int64_t j = begin; j < end; ++j) {
+      const T t = x[j] * alpha;
+      in_few_rows(std::max(rows_begin, j - k), std::min(rows_end, j + k + 1),
+                  [&](int64_t i) { y[i] = fma(a(j).at[i], t, y[i]); });
+    }
+  };
+  if (upper) add_corner(k, std::min(2 * k, end), 0, k);
+  const NarrowBand<T> band =
+      upper ? NarrowBand<T>{a.a + k, a.ld, -1, k - 1} : NarrowBand<T>{a.a, a.ld, k, k - 1};
+  band.in_blocks(first, end, [&](int64_t top, int64_t bottom) {
+    T sums[NarrowBand<T>::block];
+    narrow_sums<uplo>(a, top, bottom, x, sums);
+    const auto close = [&]<class V>(int64_t i, V row) {
+      const T* const diagonal = a.a + first + i * a.ld;
+      const V own = gathered<V>([&](int l) { return diagonal + l * a.ld; }),
+              t = load<V>(x + i) * splat<V>(alpha);
+      return fma(load<V>(sums + i - top), splat<V>(alpha), fma(own, t, row));
+    };
+    band.template multiply<upper ? Taking::without_right_link : Taking::without_left_link>(
+        top, bottom, end, alpha, x, y,
+        [&]<class V>(int64_t i) { return upper ? close(i, load<V>(y + i)) : load<V>(y + i); },
+        [&]<class V>(int64_t i, V row) { return upper ? row : close(i, row); });
+  });
+  if (!upper) add_corner(std::max<int64_t>(0, end - k), end, end, end + k);
+  return end;
+}
+
 template <class T>
 void band_mv(const BandTriangle<const T>& a, T alpha, const T* x, int64_t incx, T beta, T* y,
              int64_t incy) {
@@ -103,6 +169,9 @@ void band_mv(const BandTriangle<const T>& a, T alpha, const T* x, int64_t incx, 
     constexpr bool adjacent = std::is_pointer_v<decltype(y)>;
     apply_band_beta(n, beta, y);
     if (is_zero(alpha)) return;
+    // The sums lie as the columns do, so that the limits of other narrow bands are too wide here.
+    const bool narrow =
+        k >= 3 && k * sizeof(T) <= 96 && n >= 4 * k + 32 && is_narrow<T>(n, a.ld, k + 1);
     int64_t j = 0;
     const auto add = [&]<SymmetricOrder order>(int64_t end) {
       for (; end - j >= order.columns; j += order.columns)
@@ -113,6 +182,7 @@ void band_mv(const BandTriangle<const T>& a, T alpha, const T* x, int64_t incx, 
       if constexpr (adjacent && !Complex<T>) {
         add.template operator()<two_columns<T>(Uplo::upper, true)>(k);
         add.template operator()<one>(k);
+        if (narrow) j = add_narrow<Uplo::upper>(a, alpha, x, y);
         j = add_fours<Uplo::upper>(a, j, n, alpha, x, y);
         if (k > 0) add.template operator()<two_columns<T>(Uplo::upper)>(n);
       }
@@ -123,6 +193,7 @@ void band_mv(const BandTriangle<const T>& a, T alpha, const T* x, int64_t incx, 
       add.template operator()<one>(n);
     } else {
       if constexpr (adjacent && !Complex<T>) {
+        if (narrow) j = add_narrow<Uplo::lower>(a, alpha, x, y);
         j = add_fours<Uplo::lower>(a, j, n - k, alpha, x, y);
         if (k > 0) add.template operator()<two_columns<T>(Uplo::lower)>(n - k);
       }

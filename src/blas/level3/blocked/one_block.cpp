@@ -49,6 +49,28 @@ void apply_triangle(const GemmMatDesc& a, int64_t m, int64_t n, T* b, int64_t ld
   run(is_forward(side, is_lower(a)), m, n, k, packed.a, packed.b, core::is_strict(), b, ldb, d);
 }
 
+// B := op(A) * B for a triangle that is cut into blocks: each adds what the others get from its
+// rows, and then changes these.
+template <class T>
+void multiply_in_blocks(const GemmMatDesc& a, int64_t block, int64_t n, T* b, int64_t ldb) {
+  const bool forward = is_forward(Side::left, is_lower(a));
+  const int64_t last = (a.rows - 1) / block * block;
+  const T one{1};
+  for (int64_t i = 0; i <= last; i += block) {
+    const int64_t k = forward ? last - i : i, depth = std::min(block, a.rows - k), end = k + depth;
+    const int64_t begin = forward ? end : 0, m = forward ? a.rows - end : k, d = begin - k;
+    if (m > 0) {
+      PackedFactors<T> packed;
+      GemmMatDesc panel{.base = packed.a};
+      const GemmMatDesc others = part(a, begin, k, m, depth);
+      pack_triangle<T, Side::left>(&others, &panel, &one, &d);
+      packed.pack_b(Op::none, depth, n, one, b + k, ldb);
+      packed.multiply_into(m, n, depth, one, b + begin, ldb);
+    }
+    apply_triangle<T, false, Side::left>(part(a, k, k, depth, depth), depth, n, b + k, ldb);
+  }
+}
+
 }  // namespace
 
 template <class T>
@@ -102,14 +124,15 @@ template <class T, bool solve>
 bool triangular_in_one_block(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha,
                              const T* a, int64_t lda, T* b, int64_t ldb) {
   const int64_t k = side == Side::left ? m : n;
-  const bool is_cut = !solve && k > diagonal_block<T>(side, n, least_depth);
-  if (is_cut || !PackedFactors<T>::hold(m, n, k) || is_zero(alpha)) return false;
+  const int64_t block = solve ? k : diagonal_block<T>(side, n, least_depth);
+  if (!PackedFactors<T>::hold(m, n, std::min(k, block)) || is_zero(alpha)) return false;
   if (solve && diag == Diag::non_unit)
     for (int64_t i = 0; i < k; ++i)
       if (has_poor_reciprocal(a[i * (lda + 1)])) return false;
   if (!is_one(alpha)) scale(m, n, alpha, b, ldb);
   const GemmMatDesc triangle =
       describe(a, k, k, lda, op, triangle_flag(uplo) | diagonal_flag(diag));
+  if (k > block) return multiply_in_blocks(triangle, block, n, b, ldb), true;
   side == Side::left ? apply_triangle<T, solve, Side::left>(triangle, m, n, b, ldb)
                      : apply_triangle<T, solve, Side::right>(triangle, m, n, b, ldb);
   return true;

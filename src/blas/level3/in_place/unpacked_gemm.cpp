@@ -1,6 +1,5 @@
 #include "base/export.hpp"
-#include "blas/level3/columns.hpp"
-#include "blas/level3/in_place/product_column.hpp"
+#include "blas/level3/in_place/few_rows.hpp"
 #include "blas/level3/in_place/unpacked.hpp"
 #include "blas/scale.hpp"
 
@@ -8,37 +7,6 @@ namespace qel {
 namespace {
 
 // ---- real products ----
-
-// start + a[first] * b[first] + ..., one fma after the other.
-template <int... terms, class V>
-inline V chain_on(V start, const V* a, const V* b) {
-  ((start = fma(a[terms], b[terms], start)), ...);
-  return start;
-}
-template <int first, int... terms, class V>
-inline V chain(const V* a, const V* b) {
-  return chain_on<terms...>(a[first] * b[first], a, b);
-}
-
-// How an element of C takes in several products at once. Rows beyond the last whole vector and the
-// last column of an odd number have forms of their own.
-constexpr auto take_eight = []<class V>(V c, const V* a, const V* b) {
-  return (chain_on<6, 4>(c, a, b) + chain<7, 5>(a, b)) + (chain<2, 0>(a, b) + chain<3, 1>(a, b));
-};
-constexpr auto take_four_and_four = []<class V>(V c, const V* a, const V* b) {
-  c = chain_on<2, 0>(c, a, b) + chain<3, 1>(a, b);
-  return chain_on<6, 4>(c, a, b) + chain<7, 5>(a, b);
-};
-constexpr auto take_eight_in_last_column = []<class V>(V c, const V* a, const V* b) {
-  return (chain_on<5, 7>(c, a, b) + chain<4, 6>(a, b)) + (chain<1, 3>(a, b) + chain<0, 2>(a, b));
-};
-constexpr auto take_four = []<class V>(V c, const V* a, const V* b) {
-  return chain_on<0, 1, 2, 3>(c, a, b);
-};
-constexpr auto take_four_in_halves = []<class V>(V c, const V* a, const V* b) {
-  return chain_on<2, 0>(c, a, b) + chain<3, 1>(a, b);
-};
-constexpr auto take_one = []<class V>(V c, const V* a, const V* b) { return chain_on<0>(c, a, b); };
 
 // Two columns of C, or the last one, gain A times the columns of B; inner steps of B lie `inner`
 // apart.
@@ -203,38 +171,22 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
 
 // ---- complex products ----
 
-// Fewer rows than lanes: neighbouring columns of B and C take their place, and an element takes the
-// same steps as alone.
-constexpr int64_t most_in_lanes = 256;
+// Few rows have neighbouring columns of B and C in their place; an element takes the same steps as
+// alone. That pays for updates of fewer rows than there are lanes, and for sums that are too short
+// for lanes of their own.
+constexpr int64_t few_rows = 8, short_sum = 16;
 template <Complex T>
 [[gnu::flatten]] void multiply_few_rows(Op opa, int m, int64_t n, int64_t k, T alpha, const T* a,
                                         int64_t lda, const T* b, int64_t ldb, T beta, T* c,
                                         int64_t ldc) {
   using V = Vec<T>;
   const bool plain = !is_transposed(opa);
-  V x[most_in_lanes], rows[V::lanes];
+  V x[most_terms_in_lanes<T>(Op::none)], rows[few_rows];
   for (int64_t j = 0; j < n; j += V::lanes) {
     const int columns = std::min<int64_t>(V::lanes, n - j);
     load_columns(int(k), b + j * ldb, ldb, columns, x);
-    if (plain)
-      for (int64_t l = 0; l < k; ++l) x[l] = scaled(x[l], splat<V>(alpha));
     if (plain || !is_zero(beta)) load_columns(m, c + j * ldc, ldc, columns, rows);
-    for (int i = 0; i < m; ++i) {
-      const Line<T> row = plain ? Line<T>{a + i, lda} : Line<T>{a + i * lda, 1, is_conjugated(opa)};
-      const auto term = [&](int64_t l) { return Factors<V>{x[l], splat<V>(row[l])}; };
-      if (plain) {
-        for (int64_t l = 0; l < k; ++l) {
-          const auto [by, element] = term(l);
-          rows[i] = led_rows<T>(1) ? add_product<true>(rows[i], by, element)
-                                   : add_product<true>(rows[i], element, by);
-        }
-      } else {
-        constexpr int step = row_sums<T>(false).lone.stages[0].step;
-        const V sum = sum_across<4, V>(k / step * step, k, term);
-        const V product = scaled(sum, splat<V>(alpha));
-        rows[i] = is_zero(beta) ? product : scaled(rows[i], splat<V>(beta)) + product;
-      }
-    }
+    multiply_rows(opa, m, k, alpha, a, lda, x, beta, rows);
     store_columns(m, c + j * ldc, ldc, columns, rows);
   }
 }
@@ -245,7 +197,9 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
   const bool updates =
       !is_transposed(opa) || (opa == Op::transpose && opb == Op::conjugate_transpose);
   if (updates && !is_one(beta)) scale(m, n, beta, c, ldc);
-  if (m < Vec<T>::lanes && n > 1 && k <= most_in_lanes && !is_transposed(opb))
+  const bool few = updates ? m < Vec<T>::lanes && k <= most_terms_in_lanes<T>(Op::none)
+                           : m < few_rows && k < short_sum;
+  if (few && n > 1 && !is_transposed(opb))
     return multiply_few_rows(opa, int(m), n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   for (int64_t j = 0; j < n; ++j) {
     const ProductColumn<T> column{

@@ -82,16 +82,17 @@ constexpr Rows beside_diagonal(Uplo uplo, int64_t j, int64_t order) {
   return uplo == Uplo::upper ? Rows{0, j} : Rows{j + 1, order};
 }
 
-// A finished sum goes to C. A zero beta does not read C; beta = 1 still multiplies.
-template <class T>
-inline void write_sum(T sum, T alpha, T beta, T& c) {
-  const T product = scaled(sum, alpha);
+// A finished sum, or a register of them, goes to C. A zero beta does not read C; beta = 1 still
+// multiplies.
+template <class V, class T>
+inline void write_sum(V sum, T alpha, T beta, V& c) {
+  const V product = scaled(sum, splat<V>(alpha));
   if (is_zero(beta))
     c = product;
   else if constexpr (Complex<T>)
-    c = scaled(c, beta) + product;
+    c = scaled(c, splat<V>(beta)) + product;
   else
-    c = fma(beta, c, product);
+    c = fma(splat<V>(beta), c, product);
 }
 
 }  // namespace qel

@@ -1,8 +1,7 @@
 #include "base/divided.hpp"
 #include "base/export.hpp"
-#include "blas/level3/columns.hpp"
+#include "blas/level3/in_place/few_rows.hpp"
 #include "blas/level3/in_place/unpacked.hpp"
-#include "blas/level3/in_place/unpacked_rows.hpp"
 #include "blas/scale.hpp"
 
 namespace qel {
@@ -86,13 +85,18 @@ struct Triangular {
   // Each row waits for the one before, so two registers of columns go side by side.
   static constexpr int64_t few_rows = 128;
   void solve_few_rows() const {
+    solve_few_rows([](const T*, int, Vec<T>*) {});
+  }
+  // prepare(b, columns, x) may change the rows x of the columns of B that begin at b.
+  template <class Prepare>
+  void solve_few_rows(const Prepare& prepare) const {
     constexpr int lanes = Vec<T>::lanes;
     int64_t j = 0;
-    for (; n - j > lanes; j += 2 * lanes) solve_lanes<2>(j);
-    if (j < n) solve_lanes<1>(j);
+    for (; n - j > lanes; j += 2 * lanes) solve_lanes<2>(j, prepare);
+    if (j < n) solve_lanes<1>(j, prepare);
   }
-  template <int vectors>
-  [[gnu::flatten]] void solve_lanes(int64_t j) const {
+  template <int vectors, class Prepare>
+  [[gnu::flatten]] void solve_lanes(int64_t j, const Prepare& prepare) const {
     using V = Vec<T>;
     const bool transposed = is_transposed(op);
     V x[vectors][few_rows];
@@ -105,6 +109,7 @@ struct Triangular {
     };
     each_vector([&](V* x, const T* from, int columns) {
       load_columns(int(m), from, ldb, columns, x);
+      prepare(from, columns, x);
       if (!is_one(alpha) || (Complex<T> && transposed))
         for (int64_t i = 0; i < m; ++i) x[i] = scaled(x[i], splat<V>(alpha));
     });
@@ -292,6 +297,30 @@ void trsm_unpacked(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n,
   is_transposed(op) ? problem.solve_left_transposed() : problem.solve_left();
 }
 
+template <class T>
+void trsm_last_rows(Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, int64_t solved, const T* a,
+                    int64_t lda, T* b, int64_t ldb) {
+  const int64_t rest = m - solved;
+  // An upper triangle is solved from its last row.
+  const bool forward = (uplo == Uplo::lower) != is_transposed(op);
+  const int64_t first = forward ? solved : 0, known = forward ? 0 : rest;
+  const T* const factor = is_transposed(op) ? a + known + first * lda : a + first + known * lda;
+  const T* const triangle = a + first * (lda + 1);
+  const T one{1};
+  if (solved > most_terms_in_lanes<T>(op)) {
+    gemm_unpacked(op, Op::none, rest, n, solved, -one, factor, lda, b + known, ldb, one, b + first,
+                  ldb);
+    return trsm_unpacked(Side::left, uplo, op, diag, rest, n, one, triangle, lda, b + first, ldb);
+  }
+  Triangular<T, FullTriangle<const T>>{op,        diag, rest, n, one, {triangle, rest, lda, uplo},
+                                       b + first, ldb}
+      .solve_few_rows([=](const T* rows, int columns, Vec<T>* x) {
+        Vec<T> others[most_terms_in_lanes<T>(Op::none)];
+        load_columns(int(solved), rows - first + known, ldb, columns, others);
+        multiply_rows(op, int(rest), solved, -one, factor, lda, others, one, x);
+      });
+}
+
 template <class T, class Storage>
 void trmm_unpacked(Side side, Op op, Diag diag, int64_t m, int64_t n, T alpha, Storage a, T* b,
                    int64_t ldb) {
@@ -304,12 +333,14 @@ void trmm_unpacked(Side side, Op op, Diag diag, int64_t m, int64_t n, T alpha, S
     is_transposed(op) ? problem.multiply_left_transposed() : problem.multiply_left();
 }
 
-#define INSTANTIATE(p, T)                                                                       \
-  template void trsm_unpacked(Side, Uplo, Op, Diag, int64_t, int64_t, T, const T*, int64_t, T*, \
-                              int64_t);                                                         \
-  template void trmm_unpacked(Side, Op, Diag, int64_t, int64_t, T, FullTriangle<const T>, T*,   \
-                              int64_t);                                                         \
-  template void trmm_unpacked(Side, Op, Diag, int64_t, int64_t, T, PackedTriangle<const T>, T*, \
+#define INSTANTIATE(p, T)                                                                        \
+  template void trsm_unpacked(Side, Uplo, Op, Diag, int64_t, int64_t, T, const T*, int64_t, T*,  \
+                              int64_t);                                                          \
+  template void trsm_last_rows(Uplo, Op, Diag, int64_t, int64_t, int64_t, const T*, int64_t, T*, \
+                               int64_t);                                                         \
+  template void trmm_unpacked(Side, Op, Diag, int64_t, int64_t, T, FullTriangle<const T>, T*,    \
+                              int64_t);                                                          \
+  template void trmm_unpacked(Side, Op, Diag, int64_t, int64_t, T, PackedTriangle<const T>, T*,  \
                               int64_t);
 QEL_FOR_SDCZ(INSTANTIATE)
 #undef INSTANTIATE

@@ -17,56 +17,58 @@ int32_t value(const void* offset) {
   return *static_cast<const std::make_signed_t<T>*>(offset);
 }
 
-// Panels of rows of A or of columns of B, and behind them the sums of these lines.
+// Panels of rows of A or of columns of B, and the sums of these lines where they are asked for.
+template <class Step, bool is_a, class T>
+void pack_lines(int64_t depth, int64_t count, const Lines<T>& lines, char* panels, int32_t* sums) {
+  constexpr int64_t tile = is_a ? panel_rows<Step> : panel_columns;
+  const int64_t bytes = depth * sizeof(T);
+  for (int64_t i = 0; i < count; i += tile, panels += tile * bytes) {
+    const int64_t height = std::min(tile, count - i);
+    pack_panel(depth, height, lines, i, panels);
+    for (int64_t r = 0; sums && r < height; r += Words::lanes)
+      store_partial(reinterpret_cast<uint32_t*>(sums) + i + r,
+                    line_sums<Step, is_a>(bytes, height, panels, r), height - r);
+  }
+}
+
 template <class Step, bool is_a, bool transposed>
 void pack_block(Matrix source, IntegerMatDesc* panels, const float*, const int64_t*,
                 const void* offset) {
   using T = std::conditional_t<is_a, typename Step::A, typename Step::B>;
-  constexpr int64_t tile = is_a ? panel_rows<Step> : panel_columns;
-  const int64_t depth = is_a ? source->cols : source->rows;
-  const int64_t lines = is_a ? source->rows : source->cols;
-  panels->rows = depth;
-  panels->cols = lines;
-  constexpr bool side_by_side = is_a != transposed;
-  const Lines<T> all{static_cast<const T*>(source->base), side_by_side ? 1 : source->ld,
-                     side_by_side ? source->ld : 1};
-  const bool with_sums = value<T>(offset) && panels->sums;
-  for (int64_t i = 0; i < lines; i += tile) {
-    const int64_t height = std::min(tile, lines - i), bytes = depth * sizeof(T);
-    char* const panel = static_cast<char*>(panels->base) + i * bytes;
-    pack_panel<T>(depth, height, {all.at(i, 0), all.from_line, all.from_depth}, panel);
-    for (int64_t r = 0; with_sums && r < height; r += Words::lanes)
-      store_partial(reinterpret_cast<uint32_t*>(panels->sums) + i + r,
-                    line_sums<Step, is_a>(bytes, height, panel, r), height - r);
-  }
+  panels->rows = is_a ? source->cols : source->rows;
+  panels->cols = is_a ? source->rows : source->cols;
+  const Lines<T> lines(static_cast<const T*>(source->base), source->ld, is_a != transposed);
+  pack_lines<Step, is_a>(panels->rows, panels->cols, lines, static_cast<char*>(panels->base),
+                         value<T>(offset) ? panels->sums : nullptr);
 }
 
-template <class Step>
-IntegerProduct product_of(Matrix a, Matrix b, float beta, Matrix c, OffsetKind kind) {
+// What (A + ao) * (B + bo) + co has beside the product of the k columns of A and rows of B.
+void set_offsets(int64_t k, uint32_t ao, const int32_t* sums_of_b, uint32_t bo,
+                 const int32_t* sums_of_a, OffsetKind kind, const void* co, IntegerProduct* x) {
   const auto words = [](const void* p) { return static_cast<const uint32_t*>(p); };
-  const uint32_t ao = value<typename Step::A>(a->offset), bo = value<typename Step::B>(b->offset);
-  const uint32_t* const co = words(c->offset);
-  return {.m = c->rows,
-          .n = c->cols,
-          .depth = a->rows * int64_t(sizeof(typename Step::A)),
-          .a = static_cast<const char*>(a->base),
-          .b = static_cast<const char*>(b->base),
-          .rows = {.factor = bo,
-                   .sums = bo ? words(a->sums) : nullptr,
-                   .own = kind == OffsetKind::by_row ? co : nullptr},
-          .columns = {.factor = ao,
-                      .sums = ao ? words(b->sums) : nullptr,
-                      .own = kind == OffsetKind::by_column ? co : nullptr},
-          .constant = uint32_t(a->rows) * ao * bo + (kind == OffsetKind::fixed ? *co : 0),
-          .accumulate = beta != 0,
-          .c = static_cast<uint32_t*>(c->base),
-          .ldc = c->ld};
+  x->rows = {.factor = bo,
+             .sums = bo ? words(sums_of_a) : nullptr,
+             .own = kind == OffsetKind::by_row ? words(co) : nullptr};
+  x->columns = {.factor = ao,
+                .sums = ao ? words(sums_of_b) : nullptr,
+                .own = kind == OffsetKind::by_column ? words(co) : nullptr};
+  x->constant = uint32_t(k) * ao * bo + (kind == OffsetKind::fixed ? *words(co) : 0);
 }
 
 template <class Step>
 void multiply_block(const float*, Matrix a, Matrix b, const float* beta, Matrix c, const void*,
                     const OffsetKind* offsetc) {
-  multiply<Step>(product_of<Step>(a, b, *beta, c, *offsetc));
+  IntegerProduct product{.m = c->rows,
+                         .n = c->cols,
+                         .depth = a->rows * int64_t(sizeof(typename Step::A)),
+                         .a = static_cast<const char*>(a->base),
+                         .b = static_cast<const char*>(b->base),
+                         .accumulate = *beta != 0,
+                         .c = static_cast<uint32_t*>(c->base),
+                         .ldc = c->ld};
+  set_offsets(a->rows, value<typename Step::A>(a->offset), b->sums,
+              value<typename Step::B>(b->offset), a->sums, *offsetc, c->offset, &product);
+  multiply<Step>(product);
 }
 
 // ---- choosing them ----
@@ -135,29 +137,43 @@ void initialize_kernel_info(const IntegerOpDesc* op, const IntegerMatDesc* a,
 }
 
 template <class A, class B>
-bool integer_gemm_in_one_block(const IntegerOpDesc& op, Matrix a, Matrix b, Matrix c) {
-  constexpr int64_t most = 8192, lines = 128, spare = 32;  // bytes
-  const int64_t m = c->rows, n = c->cols, k = a->cols;
-  if (op.alpha != 1 || (op.beta != 0 && op.beta != 1)) return false;
-  if (k < 1 || std::max(m, n) > lines || std::max(m, n) * k * int64_t(sizeof(A)) > most)
-    return false;
-  alignas(64) char panels[2][most + spare];
-  int32_t sums[2][lines];
-  IntegerMatDesc left, right;
-  left.base = panels[0], left.offset = op.ao, left.sums = sums[0];
-  right.base = panels[1], right.offset = op.bo, right.sums = sums[1];
-  with_step<A>(core::qel_serv_cpuhasavxvnni(), [&]<class Step>(Step) {
-    const auto pack_a =
-        is_transposed(a) ? pack_block<Step, true, true> : pack_block<Step, true, false>;
-    pack_a(a, &left, nullptr, nullptr, op.bo);
-    IntegerProduct product = product_of<Step>(&left, &right, op.beta, c, op.offsetc);
-    if (is_transposed(b)) {
-      pack_block<Step, false, true>(b, &right, nullptr, nullptr, op.ao);
-    } else if (value<A>(op.ao)) {
-      pack_block<Step, false, false>(b, &right, nullptr, nullptr, op.ao);
+bool multiply_in_one_block(const IntegerCall<A, B>& x) {
+  constexpr int64_t most = 32768, most_lines = 1024, spare = 32;  // bytes
+  const int64_t lines = std::max(x.m, x.n);
+  if (x.k < 1 || lines > most_lines || lines * x.k * int64_t(sizeof(A)) > most) return false;
+  if (x.alpha != 1 || (x.beta != 0 && x.beta != 1)) return false;
+  // The blocked road halves these depths, and where pairs of products saturate the cut shows.
+  const int32_t form = core::qel_serv_cpuhasavxvnni();
+  if (sizeof(A) == 1 && !form && x.k > 256 && x.k < 768) return false;
+  alignas(32) char panels[2][most + spare];
+  int32_t sums[2][most_lines];
+  IntegerProduct product{.m = x.m,
+                         .n = x.n,
+                         .depth = x.k * int64_t(sizeof(A)),
+                         .a = panels[0],
+                         .b = panels[1],
+                         .accumulate = x.beta != 0,
+                         .c = reinterpret_cast<uint32_t*>(x.c),
+                         .ldc = x.ldc};
+  set_offsets(x.k, *x.ao, sums[1], *x.bo, sums[0], x.offsetc, x.co, &product);
+  with_step<A>(form, [&]<class Step>(Step) {
+    const Lines<A> rows(x.a, x.lda, !is_transposed(x.opa));
+    // Without a panel every tile interleaves the rows of A anew: that pays for few columns.
+    constexpr int few = (sizeof(A) == 2 ? 3 : 2) * panel_columns;
+    if (x.n <= few && !is_transposed(x.opa) && !*x.bo) {
+      product.a_in_place = x.a, product.from_depth = x.lda;
+      const int64_t rest = x.m % panel_rows<Step>;
+      if (rest < Words::lanes)
+        pack_panel(x.k, rest, rows, x.m - rest, panels[0] + (x.m - rest) * product.depth);
+    } else {
+      pack_lines<Step, true>(x.k, x.m, rows, panels[0], *x.bo ? sums[0] : nullptr);
+    }
+    if (is_transposed(x.opb) || *x.ao) {
+      pack_lines<Step, false>(x.k, x.n, Lines<B>(x.b, x.ldb, is_transposed(x.opb)), panels[1],
+                              *x.ao ? sums[1] : nullptr);
     } else {  // columns without sums are read where they lie
-      product.b = static_cast<const char*>(b->base);
-      product.from_column = b->ld * sizeof(B);
+      product.b = reinterpret_cast<const char*>(x.b);
+      product.from_column = x.ldb * sizeof(B);
     }
     multiply<Step>(product);
   });
@@ -170,9 +186,7 @@ bool integer_gemm_in_one_block(const IntegerOpDesc& op, Matrix a, Matrix b, Matr
   template void qel::initialize_kernel_info<A, B>(                                                \
       const qel::IntegerOpDesc*, const qel::IntegerMatDesc*, const qel::IntegerMatDesc*,          \
       const qel::blk_info*, qel::IntegerKernelInfo*);                                             \
-  template bool qel::integer_gemm_in_one_block<A, B>(                                             \
-      const qel::IntegerOpDesc&, const qel::IntegerMatDesc*, const qel::IntegerMatDesc*,          \
-      const qel::IntegerMatDesc*);                                                                \
+  template bool qel::multiply_in_one_block(const qel::IntegerCall<A, B>&);                        \
   QEL_EXPORT void qel_blas_avx2_gemm_##name##_initialize_kernel_info(                             \
       const qel::IntegerOpDesc* op, const qel::IntegerMatDesc* a, const qel::IntegerMatDesc* b,   \
       const qel::IntegerMatDesc*, const qel::blk_info* blocking, qel::IntegerKernelInfo* info) {  \

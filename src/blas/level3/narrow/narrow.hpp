@@ -39,36 +39,55 @@ struct E5M2 {  // the upper half of binary16
   }
 };
 
-// No infinities; only a magnitude of all ones is NaN. Read as binary16 an element is 256 times too
-// small.
+// No infinities; only a magnitude of all ones is NaN: the one that a last bit more carries into the
+// top of binary16's exponent. Read as binary16 the others are 256 times too small.
 struct E4M3 {
   using Bits = uint8_t;
   static Vec<float> widen(const Bits* p) {
     const __m128i bits = _mm_cvtepi8_epi16(_mm_loadl_epi64((const __m128i*)p));  // sign on top
     const __m128i half = _mm_and_si128(_mm_slli_epi16(bits, 7), _mm_set1_epi16(int16_t(0xbf80)));
-    const __m256 x = _mm256_mul_ps(_mm256_cvtph_ps(half), _mm256_set1_ps(256));
-    const __m256 magnitude = _mm256_andnot_ps(_mm256_set1_ps(-0.f), x);
-    const __m256 all_ones = _mm256_cmp_ps(magnitude, _mm256_set1_ps(480), _CMP_EQ_OQ);
-    const __m256 nan = (__m256)_mm256_set1_epi32(0x7ff00000);
-    return {_mm256_or_ps(x, _mm256_and_ps(all_ones, nan))};
+    const __m128i carry = _mm_add_epi16(half, _mm_set1_epi16(0x80));
+    const __m128i nan = _mm_and_si128(carry, _mm_set1_epi16(0x4000));
+    return {_mm256_mul_ps(_mm256_cvtph_ps(_mm_or_si128(half, nan)), _mm256_set1_ps(256))};
   }
+};
+
+struct Single {
+  using Bits = float;
+  static Vec<float> widen(const Bits* p) { return load<Vec<float>>(p); }
+  static void narrow(Vec<float> x, Bits* p) { store(p, x); }
 };
 
 // `count` elements, one to eight, `step` apart; nothing else is read. Idle lanes repeat the last
 // one, as a zero could meet an infinity.
 template <class Format>
-inline Vec<float> widen_strided(const typename Format::Bits* p, int64_t step, int64_t count) {
-  typename Format::Bits some[8];
-  for (int64_t i = 0; i < 8; ++i) some[i] = p[std::min(i, count - 1) * step];
-  return Format::widen(some);
+inline Vec<float> widen(const typename Format::Bits* p, int64_t count, int64_t step = 1) {
+  if (count == 8 && step == 1) return Format::widen(p);
+  typedef typename Format::Bits Eight __attribute__((vector_size(8 * sizeof(*p))));
+  Eight some;
+#pragma GCC unroll 8
+  for (int i = 0; i < 8; ++i) some[i] = p[std::min<int64_t>(i, count - 1) * step];
+  return Format::widen(reinterpret_cast<const typename Format::Bits*>(&some));
 }
+
+// One element in all lanes.
 template <class Format>
-inline Vec<float> widen(const typename Format::Bits* p, int64_t count) {
-  return count == 8 ? Format::widen(p) : widen_strided<Format>(p, 1, count);
+inline Vec<float> widen_all(typename Format::Bits x) {
+  typedef typename Format::Bits Eight __attribute__((vector_size(8 * sizeof(x))));
+  const Eight all = x - Eight{};
+  return Format::widen(reinterpret_cast<const typename Format::Bits*>(&all));
 }
 template <class Format>
 inline float widen(typename Format::Bits x) {
-  return widen_strided<Format>(&x, 1, 1)[0];
+  return widen_all<Format>(x)[0];
+}
+
+template <class Format>
+inline void narrow(Vec<float> x, typename Format::Bits* p, int64_t count, int64_t step = 1) {
+  if (count == 8 && step == 1) return Format::narrow(x, p);
+  typename Format::Bits some[8];
+  Format::narrow(x, some);
+  for (int64_t i = 0; i < count; ++i) p[i * step] = some[i];
 }
 inline uint16_t to_half(float x) {
   uint16_t some[8];

@@ -97,7 +97,8 @@ inline void join(const Lines<T>& x, Vec<T>& first, [[maybe_unused]] Vec<T>& seco
 // Moves one vector of lines between B and the panel, whose positions lie `stride` apart. Either the
 // lines or the positions are neighbours in memory; there are whole vectors of the latter.
 template <bool into_panel, class T>
-void copy_lines(int64_t order, View<T> b, Lines<T>* panel, int64_t stride) {
+[[gnu::always_inline]] inline void copy_lines(int64_t order, View<T> b, Lines<T>* panel,
+                                              int64_t stride) {
   using V = Vec<T>;
   constexpr int lanes = V::lanes, last = Lines<T>::count / lanes - 1;
   if (b.across == 1) {

@@ -75,7 +75,7 @@ struct Solver {
   }
 
   template <int vectors>
-  void solve_lines(int64_t order, DiagonalStep step, View<T> b) const {
+  [[gnu::always_inline]] void solve_lines(int64_t order, DiagonalStep step, View<T> b) const {
     for (int v = 0; v < vectors; ++v)
       copy_lines<true>(order, b.from(0, v * Lines<T>::count), panel + v, vectors);
     solve_panel<vectors>(order, step, packed, panel);
@@ -102,10 +102,9 @@ struct Solver {
       for (; line + panel_vectors * width <= in_panels; line += panel_vectors * width)
         solve_lines<panel_vectors>(whole, step, b.from(0, line));
       if (line < in_panels) solve_lines<1>(whole, step, b.from(0, line));
-      if (whole < order) {
-        subtract_solved(whole, order, in_panels, a, b, gemm_unpacked<T>);
-        solve_unpacked(order - whole, in_panels, a.from(whole, whole), b.from(whole, 0));
-      }
+      if (whole < order)
+        trsm_last_rows(uplo, op, diag, order, in_panels, whole, corner(a, 0, order, 0, order), lda,
+                       corner(b, 0, order, 0, in_panels), ldb);
     }
     if (in_panels < lines) solve_unpacked(order, lines - in_panels, a, b.from(0, in_panels));
   }
