@@ -17,7 +17,7 @@ inline constexpr size_t cached_result = 4 << 20;
 
 template <bool streamed, class T, int N>
 inline void put(T* p, Vec<T, N> x) {
-  if constexpr (streamed)
+  if constexpr (streamed && sizeof x == 32)
     _mm256_stream_si256(reinterpret_cast<__m256i*>(p), (__m256i)x.v);
   else
     store(p, x);
@@ -52,10 +52,10 @@ inline void write_line(size_t n, T* out, Value value) {
 
 // `rows` by `columns` register tiles, transposed. Two tiles below each other are written as whole
 // cache lines; a block of two by two reads whole lines as well.
-template <class T, int rows, int columns>
+template <class T, int rows, int columns, int lanes = Vec<T>::lanes>
 struct Block {
-  static constexpr int lanes = Vec<T>::lanes, height = rows * lanes, width = columns * lanes;
-  Vec<T> tile[columns][rows][lanes];
+  static constexpr int height = rows * lanes, width = columns * lanes;
+  Vec<T, lanes> tile[columns][rows][lanes];
 
   template <class Map>
   [[gnu::always_inline]] void read_transposed(Map map, const T* a, size_t lda) {
@@ -65,7 +65,7 @@ struct Block {
       for (int j = 0; j < columns; ++j) {
         load_transposed(a + i * lanes * lda + j * lanes, lda, tile[j][i]);
 #pragma GCC unroll 8
-        for (Vec<T>& x : tile[j][i]) x = map(x);
+        for (auto& x : tile[j][i]) x = map(x);
       }
   }
   template <bool streamed = false>

@@ -51,9 +51,9 @@ inline constexpr size_t lines_in_turn = 512;
 
 // Needs at least one block in both directions. The last block of a line is moved back to end with
 // it, and the second one to begin with a cache line of B: what blocks share is written twice alike.
-template <int tiles, class T, class Map>
+template <int tiles, int lanes, class T, class Map>
 void transpose_blocks(Lines shape, Map map, const T* a, size_t lda, T* b, size_t ldb) {
-  using Tiles = Block<T, tiles, 1>;
+  using Tiles = Block<T, tiles, 1, lanes>;
   constexpr size_t height = Tiles::height, width = Tiles::width;
   const auto [m, n] = shape;
   const size_t head = is_aligned(b) ? until_line(b) % height : 0;
@@ -135,10 +135,10 @@ void transpose_tiles(Lines shape, Map map, const T* a, size_t lda, T* b, size_t 
 
 template <class T, class Map>
 void transpose(Lines shape, Map map, Strided<const T> a, Strided<T> b) {
-  constexpr size_t lanes = Vec<T>::lanes;
+  constexpr size_t lanes = Vec<T>::lanes, half = std::max<size_t>(lanes / 2, 2);
   const auto [m, n] = shape;
   const size_t size = m * n * sizeof(T), distance = b.ld * sizeof(T);
-  const bool dense = a.stride == 1 && b.stride == 1 && n >= lanes;
+  const bool dense = a.stride == 1 && b.stride == 1;
   // Lines of B at such a distance push each other out of the caches.
   const bool crowded = distance % 2048 == 0 && std::min(m, n) >= 2 * lanes;
   // Up to a point single cache lines do as well, if they are whole and not crowded.
@@ -149,10 +149,12 @@ void transpose(Lines shape, Map map, Strided<const T> a, Strided<T> b) {
     transpose_tiles(shape, map, a.at, a.ld, b.at, b.ld);
   else if (dense && crowded)
     transpose_squares(shape, map, a.at, a.ld, b.at, b.ld);
-  else if (dense && m >= 2 * lanes && !single)
-    transpose_blocks<2>(shape, map, a.at, a.ld, b.at, b.ld);
-  else if (dense && m >= lanes)
-    transpose_blocks<1>(shape, map, a.at, a.ld, b.at, b.ld);
+  else if (dense && m >= 2 * lanes && n >= lanes && !single)
+    transpose_blocks<2, lanes>(shape, map, a.at, a.ld, b.at, b.ld);
+  else if (dense && std::min(m, n) >= lanes)
+    transpose_blocks<1, lanes>(shape, map, a.at, a.ld, b.at, b.ld);
+  else if (dense && std::min(m, n) >= half)
+    transpose_blocks<1, half>(shape, map, a.at, a.ld, b.at, b.ld);
   else
     transpose_elements(shape, map, a, b);
 }
