@@ -213,6 +213,31 @@ struct Triangular {
     });
     if (transposed && !is_one(alpha)) scale(m, n, alpha, b, ldb);
   }
+  // The same for real elements, with a register of rows from every column.
+  [[gnu::flatten]] void solve_right_few() const {
+    using V = Vec<T>;
+    const bool transposed = is_transposed(op);
+    V x[few_rows];
+    for (int64_t i = 0; i < m; i += V::lanes) {
+      for (int64_t k = 0; k < n; ++k) {
+        x[k] = load_repeated<V>(b + i + k * ldb, m - i);
+        if (!transposed) x[k] = x[k] * splat<V>(alpha);
+      }
+      each_index(n, op_upper(), [&](int64_t j) {
+        const Rows others = beside_diagonal(op_upper() ? Uplo::upper : Uplo::lower, j, n);
+        V sum = x[j];
+        each_index(others.count(), !transposed || !upper(), [&](int64_t k) {
+          k += others.begin;
+          sum = fnma(splat<V>(op_element(k, j)), x[k], sum);
+        });
+        x[j] = unit() ? sum : sum / splat<V>(op_element(j, j));
+      });
+      for (int64_t k = 0; k < n; ++k) {
+        if (transposed) x[k] = x[k] * splat<V>(alpha);
+        store_partial(b + i + k * ldb, x[k], m - i);
+      }
+    }
+  }
   // Column k is taken out of the others in pairs of columns; one without a partner goes by eight
   // rows instead of four.
   int pair_group(int64_t j, int64_t k) const {
@@ -291,6 +316,8 @@ void trsm_unpacked(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n,
   const bool left = side == Side::left;
   const Triangular<T, FullTriangle<const T>> problem{
       op, diag, m, n, alpha, {a, left ? m : n, lda, uplo}, b, ldb};
+  if constexpr (!Complex<T>)
+    if (!left && n <= problem.few_rows) return problem.solve_right_few();
   if (!left) return problem.solve_right();
   // One column alone would leave most lanes idle.
   if (m <= (n > 1 ? problem.few_rows : Complex<T> ? 0 : 16)) return problem.solve_few_rows();
