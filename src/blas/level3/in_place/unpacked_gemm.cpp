@@ -196,8 +196,9 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
   const bool updates =
       !is_transposed(opa) || (opa == Op::transpose && opb == Op::conjugate_transpose);
   if (updates && !is_one(beta)) scale(m, n, beta, c, ldc);
-  if (m < (updates ? Vec<T>::lanes : few_rows) && n > 1 && k <= most_terms_in_lanes<T>(Op::none) &&
-      !is_transposed(opb))
+  const bool few = updates ? m < Vec<T>::lanes && k <= most_terms_in_lanes<T>(Op::none)
+                           : m < few_rows && k < 16;  // longer rows of A are read as such
+  if (few && n > 1 && !is_transposed(opb))
     return multiply_few_rows(opa, int(m), n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   for (int64_t j = 0; j < n; ++j) {
     const ProductColumn<T> column{
