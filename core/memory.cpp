@@ -1,6 +1,7 @@
 #include "core_api/memory.hpp"
 
 #include <malloc.h>
+#include <sys/mman.h>
 
 #include <algorithm>
 #include <atomic>
@@ -79,12 +80,22 @@ class Drawer {
 };
 constinit Drawer drawer;
 
+// Blocks that are too large to be kept ask for pages of 2 MiB, which are mapped much faster.
+void* allocate_afresh(size_t bytes, size_t alignment) {
+  constexpr size_t page = 2 << 20, large = 64 << 20;
+  if (bytes <= large || bytes > PTRDIFF_MAX) return std::aligned_alloc(alignment, bytes);
+  const size_t whole = (bytes + page - 1) / page * page;
+  void* const block = std::aligned_alloc(std::max(alignment, page), whole);
+  if (block) madvise(block, whole, MADV_HUGEPAGE);
+  return block;
+}
+
 void* allocate(size_t bytes, size_t alignment) {
   if (bytes >= smallest_kept && bytes <= most_kept)
     if (void* const block = drawer.take(bytes, alignment)) return block;
-  if (void* const block = std::aligned_alloc(alignment, bytes)) return block;
+  if (void* const block = allocate_afresh(bytes, alignment)) return block;
   drawer.clear();
-  return std::aligned_alloc(alignment, bytes);
+  return allocate_afresh(bytes, alignment);
 }
 
 void release(void* block) {

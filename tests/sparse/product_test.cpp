@@ -241,6 +241,62 @@ TYPED_TEST(SparseProducts, find_columns_that_were_sorted) {
   call.destroy(c);
 }
 
+// A structure needs no values.
+TYPED_TEST(SparseProducts, have_the_structure_of_patterns) {
+  using Int = TypeParam;
+  const Calls<Int> call;
+  constexpr SparseMatrixDescriptor symmetric{SparseMatrixKind::symmetric, SparseFill::lower,
+                                             SparseDiag::non_unit};
+  for (const SparseFormat format : {SparseFormat::csr, SparseFormat::bsr}) {
+    Random random;
+    Source<double, Int> a(format, 9, 7, 0, random), b(format, 7, 7, 1, random);
+    const auto columns = [&](bool from_both_sides, const std::vector<Stage>& stages) {
+      SparseMatrixHandle<Int>* c = nullptr;
+      for (const Stage stage : stages)
+        EXPECT_EQ(from_both_sides
+                      ? call.sypr(SparseOp::none, &a.handle, &b.handle, &symmetric, &c, stage)
+                      : call.sp2m(SparseOp::none, &general, &a.handle, SparseOp::none, &general,
+                                  &b.handle, stage, &c),
+                  success);
+      const Int* const first = c->matrix->col_index.data;
+      const std::vector<Int> all(first, first + c->matrix->nnz);
+      call.destroy(c);
+      return all;
+    };
+    const std::vector<Int> want[] = {columns(false, {Stage::whole}), columns(true, {Stage::whole})};
+    a.handle.matrix->values = {}, b.handle.matrix->values = {};
+    for (const bool from_both_sides : {false, true}) {
+      EXPECT_EQ(columns(from_both_sides, {Stage::structure}), want[from_both_sides]);
+      EXPECT_EQ(columns(from_both_sides, {Stage::count, Stage::finish_structure}),
+                want[from_both_sides]);
+    }
+  }
+}
+
+// Without columns it has none, whatever its rows say. Neither its caller nor a copy has values, but
+// it is no pattern.
+TYPED_TEST(SparseProducts, take_a_matrix_without_entries) {
+  using Int = TypeParam;
+  const Calls<Int> call;
+  const Int start[] = {0, 2, 2, 3, 5};
+  SparseMatrixHandle<Int>*a, *c;
+  ASSERT_EQ((routine<Int, SparseStatus(QEL_SPARSE_CREATE(double, Int))>("d_create_csr")(
+                &a, 0, 4, 4, start, start + 1, nullptr, nullptr)),
+            success);
+  ASSERT_EQ((routine<Int, SparseStatus(QEL_SPARSE_HINT(Int))>("set_mv_hint")(a, SparseOp::none,
+                                                                             &general, 1)),
+            success);
+  for (const bool optimized : {false, true}) {
+    if (optimized) {
+      ASSERT_EQ((routine<Int, SparseStatus(SparseMatrixHandle<Int>*)>("optimize")(a)), success);
+    }
+    ASSERT_EQ(call.spmm(SparseOp::transpose, a, a, &c), success) << optimized;
+    EXPECT_EQ(c->matrix->nnz, 0);
+    call.destroy(c);
+  }
+  call.destroy(a);
+}
+
 TYPED_TEST(SparseProducts, report_what_is_wrong) {
   using Int = TypeParam;
   using enum SparseFormat;
@@ -249,7 +305,8 @@ TYPED_TEST(SparseProducts, report_what_is_wrong) {
   Random random;
   Source<double, Int> a(csr, 4, 5, 0, random), b(csr, 5, 6, 0, random),
       by_columns(csc, 5, 6, 0, random), blocks(bsr, 4, 5, 0, random),
-      smaller(bsr, 5, 6, 0, random, 2), square(csr, 5, 5, 0, random);
+      smaller(bsr, 5, 6, 0, random, 2), square(csr, 5, 5, 0, random),
+      one_based(bsr, 5, 6, 1, random);
   Source<float, Int> single(csr, 5, 6, 0, random);
   Source<double, Int> entries(csr, 4, 5, 0, random), pattern(csr, 5, 6, 0, random);
   entries.handle.format = SparseFormat::coo;
@@ -298,6 +355,23 @@ TYPED_TEST(SparseProducts, report_what_is_wrong) {
       sypr(a.handle, nullptr, {SparseMatrixKind::diagonal, {}, SparseDiag::unit}, Stage::structure),
       not_supported);
   EXPECT_EQ(none, nullptr);
+
+  // Dense results take blocks by rows that count from 0, or by columns that count from 1.
+  double c[12 * 18];
+  const auto spmmd = [&](SparseOp op, Handle& x, Handle& y, int layout = 101, Int ldc = 18) {
+    return routine<Int, SparseStatus(QEL_SPARSE_SPMMD(double, Int))>("d_spmmd")(
+        op, &x, &y, MatrixLayout(layout), c, ldc);
+  };
+  EXPECT_EQ(spmmd(n, blocks.handle, one_based.handle), success);
+  one_based.handle.matrix->col_major_blocks = false;
+  EXPECT_EQ(spmmd(t, blocks.handle, one_based.handle), not_supported);
+  EXPECT_EQ(spmmd(t, blocks.handle, smaller.handle), invalid_value);
+  EXPECT_EQ(spmmd(n, blocks.handle, smaller.handle), not_supported);
+  EXPECT_EQ(spmmd(n, a.handle, b.handle, 103), invalid_value);
+  EXPECT_EQ(spmmd(n, a.handle, b.handle, 101, -1), invalid_value);
+  EXPECT_EQ(spmmd(n, a.handle, single.handle), invalid_value);
+  EXPECT_EQ(spmmd(n, a.handle, pattern.handle), not_supported);
+  EXPECT_EQ(spmmd(n, entries.handle, entries.handle, 103), invalid_value);
 
   // A result of another product cannot be finished with this one.
   Handle* other = nullptr;

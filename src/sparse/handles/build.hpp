@@ -25,11 +25,13 @@ struct Operand {
 
   SparseStatus find(const SparseMatrixHandle<Int>& a, bool transpose, bool conjugate) {
     record = a.by_rows(transpose);
-    return record ? read_values(conjugate) : turn(*a.matrix, conjugate);
+    if (!record) return turn(*a.matrix, conjugate);
+    // Without columns a matrix has no entries, whatever its rows say; a copy has them empty.
+    return record->col_index.data ? read_values(conjugate) : turn(*record, conjugate, false);
   }
   // The transpose of `m`, with ascending rows.
-  SparseStatus turn(const MatrixRecord<Int>& m, bool conjugate) {
-    copy = compressed(m, value_type_of<T>, true);
+  SparseStatus turn(const MatrixRecord<Int>& m, bool conjugate, bool transpose = true) {
+    copy = compressed(m, value_type_of<T>, transpose);
     record = copy.get();
     return record ? read_values(conjugate) : SparseStatus::no_memory;
   }
@@ -71,21 +73,22 @@ bool lacks_values(const SparseMatrixHandle<Int>& a) {
   return !a.matrix->values.data && a.matrix->col_index.data;
 }
 
-// op(A) * op(B) is served: the first check that fails decides.
+// Two matrices may meet in one operation: the first check that fails decides.
 template <class Int>
-SparseStatus check_factors(SparseOp op_a, const SparseMatrixHandle<Int>& a, SparseOp op_b,
-                           const SparseMatrixHandle<Int>& b) {
+SparseStatus check_formats(const SparseMatrixHandle<Int>& a, const SparseMatrixHandle<Int>& b) {
   using enum SparseStatus;
   if (a.format == SparseFormat::coo || a.format > SparseFormat::bsr) return not_supported;
   if (a.format != b.format && (a.format == SparseFormat::bsr || b.format == SparseFormat::bsr ||
                                b.format == SparseFormat::coo))
     return not_supported;
   if (!a.matrix || !b.matrix) return internal_error;
-  if (a.value_type != b.value_type) return invalid_value;
-  if (a.matrix->block_size != b.matrix->block_size) return not_supported;
-  return sizes(a, op_a != SparseOp::none).second == sizes(b, op_b != SparseOp::none).first
-             ? success
-             : invalid_value;
+  return a.value_type == b.value_type ? success : invalid_value;
+}
+// op(A) has as many columns as op(B) has rows.
+template <class Int>
+bool fit(SparseOp op_a, const SparseMatrixHandle<Int>& a, SparseOp op_b,
+         const SparseMatrixHandle<Int>& b) {
+  return sizes(a, op_a != SparseOp::none).second == sizes(b, op_b != SparseOp::none).first;
 }
 
 // What a thread needs for its rows.
@@ -129,7 +132,7 @@ SparseStatus for_rows(int64_t rows, const Make& make, const Take& take) {
 
 using Stage = SparseProductStage;
 constexpr bool finishes(Stage s) { return s == Stage::finish || s == Stage::finish_structure; }
-constexpr bool has_values(Stage s) { return s != Stage::structure && s != Stage::finish_structure; }
+constexpr bool has_values(Stage s) { return s == Stage::whole || s == Stage::finish; }
 
 // Fills C, which has its sizes, and arrays where the stage goes on from them. count(own, first,
 // last, size) leaves the size of row r in size[r + 1]; fill(own, first, last, result, stands,

@@ -84,7 +84,8 @@ SparseStatus copy(const SparseMatrixHandle<Int>& a, SparseMatrixHandle<Int>** ou
   return status;
 }
 
-// Compressed rows to be filled, with room for `entries`; refused when `Int` cannot count them.
+// Compressed rows to be filled, with room for `entries`; refused when `Int` cannot count them. An
+// entry of a pattern has no bytes, but a matrix without entries is no pattern.
 template <class Int>
 std::unique_ptr<MatrixRecord<Int>> new_rows(int64_t rows, int64_t columns, Int base, Int block,
                                             int64_t entries, size_t bytes_per_entry) {
@@ -92,7 +93,7 @@ std::unique_ptr<MatrixRecord<Int>> new_rows(int64_t rows, int64_t columns, Int b
   std::unique_ptr<MatrixRecord<Int>> m(new (std::nothrow) MatrixRecord<Int>);
   if (!m || !m->row_begin.make((rows + 1) * sizeof(Int)) ||
       !m->col_index.make(entries * sizeof(Int)) ||
-      (bytes_per_entry && !m->values.make(entries * bytes_per_entry)))
+      ((bytes_per_entry || !entries) && !m->values.make(entries * bytes_per_entry)))
     return nullptr;
   m->row_end = Array<Int>(m->row_begin.data + 1);
   m->rows = rows, m->cols = columns, m->index_base = base, m->block_size = block;

@@ -187,12 +187,14 @@ SparseStatus multiply_dense(SparseOp op, const SparseMatrixHandle<Int>* a,
   using enum SparseStatus;
   if (!a || !b || !c) return null_pointer;
   if (!known(op) || !known(layout) || ldc < 0) return invalid_value;
-  QEL_TRY(check_factors(op, *a, SparseOp::none, *b));
+  QEL_TRY(check_formats(*a, *b));
   if (a->value_type != value_type_of<T>) return invalid_value;
-  if (lacks_values(*a) || lacks_values(*b)) return not_supported;
   if (a->format == SparseFormat::bsr)
     for (const MatrixRecord<Int>* m : {a->matrix.get(), b->matrix.get()})
       if (m->col_major_blocks != (m->index_base != 0)) return not_supported;
+  if (!fit(op, *a, SparseOp::none, *b)) return invalid_value;
+  if (a->matrix->block_size != b->matrix->block_size) return not_supported;
+  if (lacks_values(*a) || lacks_values(*b)) return not_supported;
   const bool csc = a->format == SparseFormat::csc;
   const bool by_columns = (layout == MatrixLayout::column_major) != csc;
   Operand<T, Int> left, right;

@@ -33,7 +33,9 @@ template <class T, class Int>
 SparseStatus multiply_handles(SparseOp op_a, const SparseMatrixHandle<Int>& a, SparseOp op_b,
                               const SparseMatrixHandle<Int>& b, Stage stage,
                               SparseMatrixHandle<Int>& result, bool allocate) {
-  QEL_TRY(check_factors(op_a, a, op_b, b));
+  QEL_TRY(check_formats(a, b));
+  if (a.matrix->block_size != b.matrix->block_size) return not_supported;
+  if (!fit(op_a, a, op_b, b)) return invalid_value;
   QEL_TRY(check_result(stage, result));
   if (has_values(stage) && (lacks_values(a) || lacks_values(b))) return not_supported;
   const bool csc = a.format == SparseFormat::csc;
@@ -86,11 +88,11 @@ std::unique_ptr<MatrixRecord<Int>> completed(const MatrixRecord<Int>& m, bool lo
   };
   int64_t count = 0;
   entries([&](auto&&...) { ++count; });
-  const int64_t size = m.block_size, area = size * size;
+  const T* const old = static_cast<const T*>(m.values.data);
+  const int64_t size = old ? m.block_size : 0, area = size * size;  // a pattern has no elements
   auto result = new_rows<Int>(m.rows, m.cols, m.index_base, m.block_size, count, sizeof(T) * area);
   if (!result) return nullptr;
   result->col_major_blocks = m.col_major_blocks;
-  const T* const old = static_cast<const T*>(m.values.data);
   T* const value = static_cast<T*>(result->values.data);
   sort_into_groups(m.rows, m.index_base, result->row_begin.data, entries,
                    [&](int64_t to, int64_t c, int64_t at, From from) {
@@ -263,7 +265,8 @@ SparseStatus sypr(SparseOp op, const SparseMatrixHandle<Int>* a, const SparseMat
   QEL_TRY(check(m));
   const bool unit = m.diag == SparseDiag::unit;
   if (m.matrix_kind == SparseMatrixKind::diagonal) {
-    if (!unit || !has_values(stage)) return not_supported;
+    if (!unit || stage == Stage::structure || stage == Stage::finish_structure)
+      return not_supported;
     return symmetric_product<Int>(op, *a, nullptr, {}, stage, out);
   }
   const bool hermitian = m.matrix_kind == SparseMatrixKind::hermitian;
