@@ -333,9 +333,9 @@ void trsm_last_rows(Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, int64_t s
   const int64_t first = forward ? solved : 0, known = forward ? 0 : rest;
   const T* const factor = is_transposed(op) ? a + known + first * lda : a + first + known * lda;
   const T* const triangle = a + first * (lda + 1);
-  const T one{1};
+  const T one{1}, minus{-1};  // -one would have a negative zero
   if (solved > most_terms_in_lanes<T>(op)) {
-    gemm_unpacked(op, Op::none, rest, n, solved, -one, factor, lda, b + known, ldb, one, b + first,
+    gemm_unpacked(op, Op::none, rest, n, solved, minus, factor, lda, b + known, ldb, one, b + first,
                   ldb);
     return trsm_unpacked(Side::left, uplo, op, diag, rest, n, one, triangle, lda, b + first, ldb);
   }
@@ -344,7 +344,7 @@ void trsm_last_rows(Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, int64_t s
       .solve_few_rows([=](const T* rows, int columns, Vec<T>* x) {
         Vec<T> others[most_terms_in_lanes<T>(Op::none)];
         load_columns(int(solved), rows - first + known, ldb, columns, others);
-        multiply_rows(op, int(rest), solved, -one, factor, lda, others, one, x);
+        multiply_rows(op, int(rest), solved, minus, factor, lda, others, one, x);
       });
 }
 
