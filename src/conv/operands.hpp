@@ -63,6 +63,12 @@ struct Strided {
   void reverse() {
     for (int d = 0; d < max_dims; ++d) at += (n[d] - 1) * step[d], step[d] = -step[d];
   }
+  // The elements at the lowest and the highest address.
+  std::pair<const T*, const T*> ends() const {
+    const T *low = at, *high = at;
+    for (int d = 0; d < max_dims; ++d) (step[d] < 0 ? low : high) += (n[d] - 1) * step[d];
+    return {low, high};
+  }
   T* operator[](const Sizes& k) const {
     T* p = at;
     for (int d = 0; d < max_dims; ++d) p += k[d] * step[d];
@@ -143,6 +149,12 @@ struct Problem {
     std::swap(u, v);
     u.reverse(), v.reverse();
     for (int d = 0; d < max_dims; ++d) p[d] += v.n[d] - u.n[d];
+  }
+  // Whether a result may take the place of an element that the next ones need.
+  bool is_in_place() const {
+    const auto [low, high] = v.ends();
+    const auto [first, last] = z.ends();
+    return first <= high && low <= last;
   }
   // where the taps of the last result begin
   int64_t last(int d) const { return p[d] + q[d] * (z.n[d] - 1); }

@@ -303,6 +303,28 @@ TYPED_TEST(Convolution, ReadsWhatAPartNeeds) {
         }
 }
 
+// Results may take the place of either operand.
+TYPED_TEST(Convolution, WorksInPlace) {
+  using T = TypeParam;
+  Tasks tasks;
+  for (const int mode : {0, 1, 2})
+    for (const Task& t :
+         {Task{1, mode, {20}, {9000}, {9000}, {10}}, Task{2, mode, {100}, {9000}, {9000}, {-50}},
+          Task{1, mode, {3, 3}, {90, 80}, {90, 80}, {1, 1}},
+          Task{2, mode, {90, 80}, {20, 30}, {90, 80}, {-80, -60}}}) {
+      const int last = t.dims() - 1, nx = t.x[0] * (last ? t.x[1] : 1),
+                ny = t.y[0] * (last ? t.y[1] : 1), nz = t.z[0] * (last ? t.z[1] : 1);
+      auto x = tasks.small_integers<T>(nx), y = tasks.small_integers<T>(ny);
+      Array<T> z(nz);
+      ASSERT_EQ(execute<T>(t, x.data(), nullptr, y.data(), nullptr, z.data(), nullptr), 0);
+      T* const place = nx > ny ? x.data() : y.data();
+      ASSERT_EQ(execute<T>(t, x.data(), nullptr, y.data(), nullptr, place, nullptr), 0);
+      const double bound = mode == 1 ? 0 : 1e4 * std::numeric_limits<Real<T>>::epsilon() * nx;
+      for (int k = 0; k < nz; ++k)
+        ASSERT_LE(std::abs(wide(place[k]) - wide(z[k])), bound) << "mode " << mode << " at " << k;
+    }
+}
+
 struct Refused {
   Task task;
   int32_t status;
