@@ -18,77 +18,89 @@ namespace {
 constexpr float one = 1, zero = 0;
 
 template <class Work>
-void beside_sgemm(benchmark::State& state, int64_t n, double goal, Work work) {
-  const std::vector<float> a(n * n, one), b(a);
-  std::vector<float> c(a);
-  const double operations = 2.0 * n * n * n;
+void beside_sgemm(benchmark::State& state, int64_t m, int64_t n, int64_t k, Work work) {
+  const std::vector<float> a(m * k, one), b(k * n, one);
+  std::vector<float> c(m * n);
+  const double operations = 2.0 * m * n * k;
+  const int64_t calls = 1 + static_cast<int64_t>(1e5 / operations);
   const auto sgemm = [&] {
     const double begin = now();
-    qel_blas_avx2_xsgemm("N", "N", &n, &n, &n, &one, a.data(), &n, b.data(), &n, &zero, c.data(),
-                         &n);
-    return Probe{now() - begin, operations};
+    for (int64_t i = 0; i < calls; ++i)
+      qel_blas_avx2_xsgemm("N", "N", &m, &n, &k, &one, a.data(), &m, b.data(), &k, &zero, c.data(),
+                           &m);
+    return Probe{now() - begin, operations * calls};
   };
   measure(state, operations, "GOp/s", sgemm, work);
-  set_goal(state, goal);
 }
 
-// Without dot-product instructions (0), with those of AVX-VNNI (1) and of AVX-512 (2).
+// Rows, columns and depth; without dot-product instructions (0), with those of AVX-VNNI (1) and of
+// AVX-512 (2).
 #define INTEGER_GEMM(name, A, B)                                                           \
   void gemm_##name(benchmark::State& state) {                                              \
-    const int64_t n = state.range(0);                                                      \
-    const std::vector<A> a(n* n, 1);                                                       \
-    const std::vector<B> b(n* n, 1);                                                       \
-    std::vector<int32_t> c(n* n);                                                          \
+    const int64_t m = state.range(0), n = state.range(1), k = state.range(2);              \
+    const std::vector<A> a(m* k, 1);                                                       \
+    const std::vector<B> b(k* n, 1);                                                       \
+    std::vector<int32_t> c(m* n);                                                          \
     const A ao = 0;                                                                        \
     const std::make_signed_t<B> bo = 0;                                                    \
-    const int32_t before = qel_core_set_vnni(state.range(1));                              \
-    if (core::qel_serv_cpuhasavxvnni() == state.range(1))                                  \
-      beside_sgemm(state, n, 1, [&] {                                                      \
-        qel_blas_avx2_xgemm_##name("N", "N", nullptr, &n, &n, &n, &one, a.data(), &n, &ao, \
-                                   b.data(), &n, &bo, &zero, c.data(), &n, nullptr);       \
+    const int32_t form = state.range(3), before = qel_core_set_vnni(form);                 \
+    if (core::qel_serv_cpuhasavxvnni() == form)                                            \
+      beside_sgemm(state, m, n, k, [&] {                                                   \
+        qel_blas_avx2_xgemm_##name("N", "N", nullptr, &m, &n, &k, &one, a.data(), &m, &ao, \
+                                   b.data(), &k, &bo, &zero, c.data(), &m, nullptr);       \
       });                                                                                  \
     else                                                                                   \
       state.SkipWithError("the processor has no such instructions");                       \
+    if (m == n) set_goal(state, 1);                                                        \
     qel_core_set_vnni(before);                                                             \
   }                                                                                        \
   BENCHMARK(gemm_##name)                                                                   \
-      ->Args({8, 0})                                                                       \
-      ->Args({16, 0})                                                                      \
-      ->Args({24, 0})                                                                      \
-      ->Args({100, 0})                                                                     \
-      ->Args({1000, 0})                                                                    \
-      ->Args({1000, 1})                                                                    \
-      ->Args({1000, 2});
+      ->Args({8, 8, 8, 0})                                                                 \
+      ->Args({16, 16, 16, 0})                                                              \
+      ->Args({20, 20, 20, 0})                                                              \
+      ->Args({100, 1, 100, 0})                                                             \
+      ->Args({1, 100, 100, 0})                                                             \
+      ->Args({100, 100, 100, 0})                                                           \
+      ->Args({1000, 1000, 1000, 0})                                                        \
+      ->Args({1000, 1000, 1000, 1})                                                        \
+      ->Args({1000, 1000, 1000, 2});
 INTEGER_GEMM(s16s16s32, int16_t, int16_t)
 INTEGER_GEMM(s8u8s32, int8_t, uint8_t)
 
-constexpr int64_t order = 1000;
-#define NARROW_GEMM(name, Bits, bits_of_one)                                                  \
-  void gemm_##name(benchmark::State& state) {                                                 \
-    const std::vector<Bits> a(order*order, bits_of_one), b(a);                                \
-    std::vector<float> c(order* order);                                                       \
-    beside_sgemm(state, order, 0.9, [&] {                                                     \
-      qel_blas_avx2_xgemm_##name("N", "N", nullptr, &order, &order, &order, &one, a.data(),   \
-                                 &order, nullptr, b.data(), &order, nullptr, &zero, c.data(), \
-                                 &order);                                                     \
-    });                                                                                       \
-  }                                                                                           \
-  BENCHMARK(gemm_##name);
+// Small products show their conversions.
+void set_goal_for(benchmark::State& state, int64_t order) {
+  set_goal(state, order < 100 ? 0.7 : 0.9);
+}
+
+#define NARROW_GEMM(name, Bits, bits_of_one)                                                 \
+  void gemm_##name(benchmark::State& state) {                                                \
+    const int64_t n = state.range(0);                                                        \
+    const std::vector<Bits> a(n*n, bits_of_one), b(a);                                       \
+    std::vector<float> c(n* n);                                                              \
+    beside_sgemm(state, n, n, n, [&] {                                                       \
+      qel_blas_avx2_xgemm_##name("N", "N", nullptr, &n, &n, &n, &one, a.data(), &n, nullptr, \
+                                 b.data(), &n, nullptr, &zero, c.data(), &n);                \
+    });                                                                                      \
+    set_goal_for(state, n);                                                                  \
+  }                                                                                          \
+  BENCHMARK(gemm_##name)->Arg(32)->Arg(1000);
 NARROW_GEMM(f16f16f32, uint16_t, 0x3c00)
 NARROW_GEMM(bf16bf16f32, uint16_t, 0x3f80)
 NARROW_GEMM(e4m3e4m3f32, uint8_t, 0x38)
 NARROW_GEMM(e5m2e5m2f32, uint8_t, 0x3c)
 
 void hgemm(benchmark::State& state) {
+  const int64_t n = state.range(0);
   const uint16_t factor = 0x3c00;
-  const std::vector<uint16_t> a(order * order, factor), b(a);
+  const std::vector<uint16_t> a(n * n, factor), b(a);
   std::vector<uint16_t> c(a);
-  beside_sgemm(state, order, 0.9, [&] {
-    qel_blas_avx2_xhgemm("N", "N", &order, &order, &order, &factor, a.data(), &order, b.data(),
-                         &order, &factor, c.data(), &order);
+  beside_sgemm(state, n, n, n, [&] {
+    qel_blas_avx2_xhgemm("N", "N", &n, &n, &n, &factor, a.data(), &n, b.data(), &n, &factor,
+                         c.data(), &n);
   });
+  set_goal_for(state, n);
 }
-BENCHMARK(hgemm);
+BENCHMARK(hgemm)->Arg(32)->Arg(1000);
 
 void gemv_s8u8s32(benchmark::State& state) {
   const int64_t n = 8192, m = in_memory / n, step = 1;

@@ -9,10 +9,10 @@
 namespace qel::bench {
 namespace {
 
-// Three columns by updates, and four rows by sums over a transposed A.
+// Few columns by updates, and few rows by sums over a transposed A, long ones and short ones.
 template <class T>
 void gemm_narrow(benchmark::State& state) {
-  const int64_t m = state.range(0), n = state.range(1), k = 200;
+  const int64_t m = state.range(0), n = state.range(1), k = state.range(2);
   const bool transposed = m < n;
   std::vector<T> a(m * k, T{1}), b(k * n, T{1}), c(m * n);
   compute<T>(state, flops<T> * m * n * k, [&] {
@@ -20,9 +20,17 @@ void gemm_narrow(benchmark::State& state) {
                   transposed ? k : m, b.data(), k, T{}, c.data(), m);
   });
 }
-BENCHMARK(gemm_narrow<double>)->Args({200, 3})->Args({4, 200});
-BENCHMARK(gemm_narrow<ComplexFloat>)->Args({200, 3})->Args({4, 200});
-BENCHMARK(gemm_narrow<ComplexDouble>)->Args({200, 3})->Args({4, 200});
+BENCHMARK(gemm_narrow<double>)->Args({200, 3, 200})->Args({4, 200, 200});
+BENCHMARK(gemm_narrow<ComplexFloat>)
+    ->Args({200, 3, 200})
+    ->Args({4, 200, 200})
+    ->Args({3, 200, 200})
+    ->Args({5, 24, 5});
+BENCHMARK(gemm_narrow<ComplexDouble>)
+    ->Args({200, 3, 200})
+    ->Args({4, 200, 200})
+    ->Args({3, 200, 200})
+    ->Args({5, 24, 5});
 
 // The largest square that the entry points hand over.
 template <class T>

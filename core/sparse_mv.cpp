@@ -246,8 +246,10 @@ struct Product : Kernels<T, Int> {
   }
 
   T add_rows(const MatrixRecord<Int>& m) const {
-    this->csr_ng_t_mv_ker(m.rows, m.cols, m.index_base, beta, alpha, y, x, values_of(m),
-                          m.row_begin.data, m.col_index.data);
+    const Int* const ptr = m.row_begin.data;
+    const int64_t from = int64_t{*ptr} - m.index_base;
+    this->csr_ng_t_mv_ker(m.rows, m.cols, m.index_base, beta, alpha, y, x, values_of(m) + from, ptr,
+                          m.col_index.data + from);
     return dot_of(0, m.cols);
   }
 
@@ -289,11 +291,13 @@ struct Product : Kernels<T, Int> {
     const bool csc = a.format == SparseFormat::csc, turned = operation != SparseOp::none;
     const int64_t size = m.block_size, length = csc == turned ? a.matrix->rows : a.matrix->cols;
     const int64_t team = team_for(pieces);
-    struct {
+    struct Part {
       int64_t first, last;
       Span places;
       Array<T> sums;
-    } parts[Pieces<Int>::most];
+    };
+    const std::unique_ptr<Part[]> parts(new (std::nothrow) Part[team]);
+    if (!parts) return SparseStatus::no_memory;
     threads::run(team, [&](int64_t i) {
       auto& p = parts[i];
       p.first = pieces[pieces.count * i / team], p.last = pieces[pieces.count * (i + 1) / team];

@@ -35,7 +35,8 @@ struct LuRows : Plan {
     const MatrixRecord<Int>& m = *a.matrix;
     const int64_t n = m.block_size;
     const bool blocks = a.format == SparseFormat::bsr, turned = m.col_major_blocks && n > 1;
-    const bool fit = blocks && !turned && m.contiguous();
+    const bool fit =  // for kernels that take the base from the first row
+        blocks && !turned && m.contiguous() && *m.row_begin.data == m.index_base;
     if (!blocks)
       own = new_rows<Int>(m.rows, m.cols, 0, 1, stored(m), sizeof(T));
     else if (turned)

@@ -123,7 +123,11 @@ TEST(Descriptor, says_what_cannot_be_served) {
   } cases[] = {
       {"placement", DFT_COMPLEX, {8}, [](DftConfig& c) { c.placement = 45; }, 3},
       {"storage", DFT_COMPLEX, {8}, [](DftConfig& c) { c.complex_storage = 40; }, 3},
-      {"ordering", DFT_COMPLEX, {8}, [](DftConfig& c) { c.ordering = 49; }, 6},
+      {"an order that results may have",
+       DFT_COMPLEX,
+       {8},
+       [](DftConfig& c) { c.ordering = 49; },
+       0},
       {"stride 0", DFT_COMPLEX, {8}, [](DftConfig& c) { c.dims[0].input_stride = 0; }, 3},
       {"stride 0 of one element",
        DFT_COMPLEX,

@@ -26,22 +26,22 @@ struct SparseDriver : SparseProduct<Types> {
   using typename SparseProduct<Types>::Int;
   using Call = Routines<T, Int>;
 
-  // Three arrays; a pattern has no values.
+  // Three arrays, which begin with an entry before the first row. A pattern has no values.
   struct Matrix {
     Array<Int> ptr, index;
     Array<T> values;
     SparseMatrixHandle<Int>* handle;
     Matrix(int64_t m, int64_t n, int base, std::vector<typename SparseDriver::Entry> entries,
            bool by_columns, bool pattern = false)
-        : ptr((by_columns ? n : m) + 1, base), index(entries.size()), values(index.size()) {
+        : ptr((by_columns ? n : m) + 1, base + 1), index(entries.size() + 1), values(index.size()) {
       if (by_columns)
         for (auto& e : entries) std::swap(e.row, e.column);
       std::ranges::stable_sort(entries, {}, &SparseDriver::Entry::row);
-      for (int64_t i = 0; i < index.size(); ++i) {
-        index[i] = entries[i].column + base, values[i] = entries[i].value;
+      for (size_t i = 0; i < entries.size(); ++i) {
+        index[i + 1] = entries[i].column + base, values[i + 1] = entries[i].value;
         ++ptr[entries[i].row + 1];
       }
-      for (int64_t l = 1; l < ptr.size(); ++l) ptr[l] += ptr[l - 1] - base;
+      for (int64_t l = 1; l < ptr.size(); ++l) ptr[l] += ptr[l - 1] - ptr[0];
       EXPECT_EQ((by_columns ? Call::create_csc : Call::create_csr)(
                     &handle, base, m, n, ptr.data(), ptr.data() + 1, index.data(),
                     pattern ? nullptr : values.data()),
@@ -195,6 +195,21 @@ TEST(SparseDrivers, keep_to_the_arrays_of_the_caller_if_told) {
     EXPECT_EQ(qel_sparse_optimize_i4_avx2(a), success);
     EXPECT_EQ(qel_core_live_blocks() == before, policy == 80);
   }
+  qel_sparse_destroy_i4_avx2(a);
+}
+
+TEST(SparseDrivers, find_rows_empty_that_end_before_they_begin) {
+  const int32_t begin[] = {2, 0}, end[] = {0, 2}, column[] = {0, 1};
+  const float values[] = {1, 2}, ones[] = {1, 0, 0, 1};
+  float y[2], c[4] = {};
+  SparseMatrixHandle<int32_t>* a;
+  qel_sparse_s_create_csr_i4_avx2(&a, 0, 2, 2, begin, end, column, values);
+  EXPECT_EQ(qel_sparse_s_mv_i4(SparseOp::none, &whole, a, 1, values, 0, y), success);
+  EXPECT_TRUE(y[0] == 0 && y[1] == 5);
+  EXPECT_EQ(qel_sparse_s_syprd_i4(SparseOp::none, a, ones, MatrixLayout::row_major, 2, 1, 0, c,
+                                  MatrixLayout::row_major, 2),
+            success);
+  EXPECT_TRUE(c[0] == 0 && c[1] == 0 && c[3] == 5);
   qel_sparse_destroy_i4_avx2(a);
 }
 

@@ -540,6 +540,15 @@ TEST_F(Small, is_copied_and_converted_from_sound_arguments_only) {
             success);
   EXPECT_EQ(call.convert_csr(wide, plain, &made), no_memory);
   call.destroy(wide);
+  // More rows of the transpose than bytes can be counted for.
+  const Routines<double, int64_t> long_call;
+  SparseMatrixHandle<int64_t>*longer, *result;
+  const int64_t positions[] = {0, 1};
+  EXPECT_EQ(long_call.create_csr(&longer, 0, 1, int64_t{1} << 61, positions, positions + 1,
+                                 positions, values.data()),
+            success);
+  EXPECT_EQ(long_call.convert_csr(longer, turned, &result), no_memory);
+  long_call.destroy(longer);
 }
 
 TEST_F(Small, takes_the_hints_that_its_form_serves) {

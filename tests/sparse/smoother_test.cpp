@@ -752,10 +752,11 @@ TYPED_TEST(Smoother, drivers_step_on_blocks) {
   }
   const auto want = this->smoothed(entries, T{1}, single, begins, n);
   for (const MatrixLayout layout : {MatrixLayout::row_major, MatrixLayout::column_major})
-    for (const int64_t gap : {0, 1}) {
+    // Rows follow each other, also behind another one, or leave gaps.
+    for (const auto& [gap, before] : {std::pair{0, 0}, {0, 1}, {1, 0}}) {
       const typename TestFixture::Stored a(n, 0, 0, entries, gap);
-      Array<Int> ptr(n + 1, 0);
-      for (int64_t r = 0; r < n; ++r) ptr[r + 1] = a.end[r];
+      Array<Int> ptr(n + 1, before);
+      for (int64_t r = 0; r < n; ++r) ptr[r + 1] = a.end[r] + before;
       Array<T> blocks(a.val.size() * size * size);
       for (int64_t i = 0; i < blocks.size(); ++i) {
         const int64_t r = i / size % size, c = i % size;
@@ -764,7 +765,8 @@ TYPED_TEST(Smoother, drivers_step_on_blocks) {
       }
       SparseMatrixHandle<Int>* handle;
       ASSERT_EQ(Call::create_bsr(&handle, 0, layout, n, n, size, gap ? a.begin.data() : ptr.data(),
-                                 gap ? a.end.data() : ptr.data() + 1, a.indx.data(), blocks.data()),
+                                 gap ? a.end.data() : ptr.data() + 1, a.indx.data() - before,
+                                 blocks.data() - before * size * size),
                 SparseStatus::success);
       Array<T> first;
       for (const bool planned : {false, true}) {

@@ -229,6 +229,12 @@ void symv(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, in
   if (n <= 0) return;
   if (is_zero(alpha)) return apply_beta(n, beta, y, incy);
 
+  const auto multiply = [=](const T* x, T* y) {
+    if (!is_zero(beta)) apply_beta(n, beta, y, 1);
+    detail::multiply_symmetric(uplo, n, alpha, a, lda, x, y, is_zero(beta));
+  };
+  if (incx == 1 && incy == 1) return multiply(x, y);
+
   const char* const routine = std::same_as<T, double> ? "DSYMV" : "SSYMV";
   const auto without_copies = [&] {
     apply_beta(n, beta, y, incy);
@@ -243,9 +249,7 @@ void symv(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, in
   if (incy != 1) copy(n, y, incy, y_copy.data, 1);
 
   T* const to = incy == 1 ? y : y_copy.data;
-  if (!is_zero(beta)) apply_beta(n, beta, to, 1);
-  detail::multiply_symmetric(uplo, n, alpha, a, lda, incx == 1 ? x : x_copy.data, to,
-                             is_zero(beta));
+  multiply(incx == 1 ? x : x_copy.data, to);
   if (incy != 1) copy(n, to, 1, y, incy);
 }
 

@@ -201,7 +201,6 @@ Status check(const DftConfig& c) {
       !is(storage, DFT_COMPLEX_ELEMENTS, real ? DFT_PACKED_REALS : DFT_SEPARATE_PARTS) ||
       c.rank < 1 || c.rank > 7 || c.batch.length < 1)
     return invalid;
-  if (c.ordering != DFT_ORDERED || c.transpose != DFT_NONE) return unsupported;
   if (packed && (c.rank > 2 || c.packed_format < DFT_CCS || c.packed_format > DFT_PERM))
     return unsupported;
   const auto leads = [&](const DftDimension& d) {

@@ -25,13 +25,11 @@ struct Operand {
 
   SparseStatus find(const SparseMatrixHandle<Int>& a, bool transpose, bool conjugate) {
     record = a.by_rows(transpose);
-    if (!record) return turn(*a.matrix, conjugate);
-    // Without columns a matrix has no entries, whatever its rows say; a copy has them empty.
-    return record->col_index.data ? read_values(conjugate) : turn(*record, conjugate, false);
+    return record ? read_values(conjugate) : turn(*a.matrix, conjugate);
   }
   // The transpose of `m`, with ascending rows.
-  SparseStatus turn(const MatrixRecord<Int>& m, bool conjugate, bool transpose = true) {
-    copy = compressed(m, value_type_of<T>, transpose);
+  SparseStatus turn(const MatrixRecord<Int>& m, bool conjugate) {
+    copy = compressed(m, value_type_of<T>, true);
     record = copy.get();
     return record ? read_values(conjugate) : SparseStatus::no_memory;
   }
@@ -97,6 +95,7 @@ struct Scratch {
   Array<Int> place, passed, column;
   Array<T> value;
   bool make(int64_t places, int64_t rows = 0, int64_t columns = 0, int64_t elements = 0) {
+    if (std::max({places, rows, columns, elements}) > most_elements) return false;
     if (!place.make(places * sizeof(Int)) || !passed.make(rows * sizeof(Int)) ||
         !column.make(columns * sizeof(Int)) || !value.make(elements * sizeof(T)))
       return false;

@@ -84,12 +84,15 @@ SparseStatus copy(const SparseMatrixHandle<Int>& a, SparseMatrixHandle<Int>** ou
   return status;
 }
 
+// The bytes of longer arrays could not be counted. Sizes that need no memory may be larger.
+inline constexpr int64_t most_elements = int64_t{1} << 58;
+
 // Compressed rows to be filled, with room for `entries`; refused when `Int` cannot count them. An
 // entry of a pattern has no bytes, but a matrix without entries is no pattern.
 template <class Int>
 std::unique_ptr<MatrixRecord<Int>> new_rows(int64_t rows, int64_t columns, Int base, Int block,
                                             int64_t entries, size_t bytes_per_entry) {
-  if (entries >= std::numeric_limits<Int>::max()) return nullptr;
+  if (entries >= std::numeric_limits<Int>::max() || rows > most_elements) return nullptr;
   std::unique_ptr<MatrixRecord<Int>> m(new (std::nothrow) MatrixRecord<Int>);
   if (!m || !m->row_begin.make((rows + 1) * sizeof(Int)) ||
       !m->col_index.make(entries * sizeof(Int)) ||
@@ -130,8 +133,8 @@ std::unique_ptr<MatrixRecord<Int>> sorted(const MatrixRecord<Int>& m, SparseValu
   else
     for (Int r = 0; r < m.rows; ++r)
       entries += std::max<int64_t>(int64_t{m.ends()[r]} - m.row_begin.data[r], 0);
-  // A pattern has blocks without elements. What has no entries is none.
-  const int64_t block = m.values.data || !entries ? m.block_size : 0, area = block * block;
+  // A pattern has blocks without elements.
+  const int64_t block = m.values.data ? m.block_size : 0, area = block * block;
   const Int rows = transposed ? m.cols : m.rows, base = m.index_base;
   auto result = new_rows<Int>(rows, transposed ? m.rows : m.cols, base, m.block_size, entries,
                               area * size_of(type));
@@ -192,7 +195,8 @@ std::unique_ptr<MatrixRecord<Int>> reblocked(const MatrixRecord<Int>& m, int64_t
                                              MatrixLayout layout) {
   const int64_t rows = int64_t{m.rows} * m.block_size / block, area = block * block;
   const int64_t columns = int64_t{m.cols} * m.block_size / block;
-  if (std::max(rows, columns) > std::numeric_limits<Int>::max()) return nullptr;
+  if (std::max(rows, columns) > std::min<int64_t>(std::numeric_limits<Int>::max(), most_elements))
+    return nullptr;
   const int64_t down = layout == MatrixLayout::row_major ? block : 1, across = block / down;
   const T* const old = static_cast<const T*>(m.values.data);
   Array<int64_t> place;  // for each column of blocks, where the latest row that has it keeps it
@@ -203,8 +207,8 @@ std::unique_ptr<MatrixRecord<Int>> reblocked(const MatrixRecord<Int>& m, int64_t
     for_elements(m, r * block, block, [&](int64_t, int64_t c, int64_t) {
       blocks += std::exchange(place.data[c / block], r) != r;
     });
-  auto result = new_rows<Int>(rows, columns, m.index_base, block, blocks,
-                              old || !blocks ? area * sizeof(T) : 0);
+  auto result =
+      new_rows<Int>(rows, columns, m.index_base, block, blocks, old ? area * sizeof(T) : 0);
   if (!result) return nullptr;
   result->col_major_blocks = down == 1 && block > 1;
   result->row_begin.data[0] = m.index_base;

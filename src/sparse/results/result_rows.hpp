@@ -14,14 +14,16 @@ namespace qel::sparse {
 
 // ---- factors ----
 
-// Rows whose entries are `scale` elements each, one or a block.
+// Rows whose entries are `scale` elements each, one or a block. One that ends before it begins is
+// empty.
 template <class T, class Int>
 struct Entries {
   Csr<T, Int> csr;
   int64_t scale = 1;
   Row<T, Int> operator[](int64_t r) const {
     const Row<T, Int> row = csr[r];
-    return {csr.value + (row.column - csr.column) * scale, row.column, row.count};
+    return {csr.value + (row.column - csr.column) * scale, row.column,
+            std::max<int64_t>(row.count, 0)};
   }
 };
 

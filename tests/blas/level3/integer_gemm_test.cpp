@@ -309,17 +309,22 @@ TYPED_TEST(IntegerGemm, blocks_follow_from_the_sizes) {
   }
 }
 
+// A depth of 278 is cut into two odd halves, each of which ends with a single product.
 TEST(IntegerGemmBytes, pairs_saturate_without_dot_products) {
+  constexpr int32_t product = 127 * 255, pair = 32767;
   for (const int32_t form : forms()) {
     const WithVnni vnni(form);
-    int8_t a[7];
-    uint8_t b[7];
-    std::fill_n(a, 7, 127);
-    std::fill_n(b, 7, 255);
-    int32_t c = 0;
-    call(qel_blas_avx2_xgemm_s8u8s32, 'N', 'N', 'X', 1, 1, 7, 1.f, a, 1, 0, b, 7, 0, 0.f, &c, 1,
-         nullptr);
-    EXPECT_EQ(c, form ? 7 * 127 * 255 : 3 * 32767 + 127 * 255);
+    for (const auto& [k, saturated] : {std::pair{7, 3 * pair + product},
+                                       {256, 128 * pair},
+                                       {278, 138 * pair + 2 * product},
+                                       {800, 400 * pair}}) {
+      const std::vector<int8_t> a(k, 127);
+      const std::vector<uint8_t> b(k, 255);
+      int32_t c = 0;
+      call(qel_blas_avx2_xgemm_s8u8s32, 'N', 'N', 'X', 1, 1, k, 1.f, a.data(), 1, 0, b.data(), k, 0,
+           0.f, &c, 1, nullptr);
+      EXPECT_EQ(c, form ? k * product : saturated) << k;
+    }
   }
 }
 

@@ -166,7 +166,7 @@ TYPED_TEST(NarrowGemm, goes_on_without_memory) {
   using K = TypeParam;
   for (const char trans : {'N', 'T'})
     for (const auto& [alpha, beta] : {std::pair{1.f, 0.f}, {0.5f, 1.f}, {2.f, 0.5f}}) {
-      Product<K> x(trans, trans, 19, 6, 30, alpha, beta);
+      Product<K> x(trans, trans, 67, 46, 50, alpha, beta);
       const Matrix<float> want = x.expected();
       const std::string warnings = warnings_of(RefuseAllocation(1, true), [&] { x.run(); });
       EXPECT_NE(warnings.find(K::name), std::string::npos);

@@ -58,24 +58,51 @@ void add_rows(const T* a, int64_t begin, int64_t end, T t, Y y) {
   });
 }
 
-template <std::floating_point T>
-[[gnu::noinline, gnu::flatten]] void add_narrow(const GeneralBand<T>& band, T alpha, const T* x,
-                                                T* y) {
-  const NarrowBand<T> narrow{band.a + band.ku, band.ld, band.kl, band.kl + band.ku,
-                             fetch_distance<T>(band.n, band.ld)};
-  narrow.in_blocks(0, band.m, [&](int64_t top, int64_t bottom) {
-    narrow.template multiply<Taking::ascending>(top, bottom, band.n, alpha, x, y,
-                                                [=]<class V>(int64_t i) { return load<V>(y + i); });
-  });
+// Most columns of a narrow band; returns the first one that is left.
+template <class T>
+[[gnu::noinline, gnu::flatten]] int64_t add_narrow(const GeneralBand<T>& band, T alpha, const T* x,
+                                                   T* y) {
+  constexpr bool single = std::same_as<T, ComplexFloat>;
+  const auto& [a, m, n, kl, ku, ld] = band;
+  const int64_t whole = std::min(n, ku), trailing = std::max(std::min(m, n) - kl, whole),
+                columns = !Complex<T> ? n
+                          : single    ? trailing - (trailing - whole) % 2
+                                      : trailing;
+  const NarrowBand<T, false> narrow{a + ku, ld, kl, kl + ku - single, fetch_distance<T>(n, ld)};
+  // In single precision the highest diagonal comes last in each row and has leads of its own, see
+  // led_by_t.
+  const int64_t finished = single ? std::max<int64_t>(columns - ku, 0) : 0;
+  const auto add_highest = [&]<class V>(int64_t i, V row) {
+    if constexpr (single) {
+      if (i >= finished) return row;
+      const V element = gathered<V>([&](int l) { return band.a + (i + band.ku + l) * band.ld; }),
+              t = mul(load<V>(x + i + band.ku), splat<V>(alpha));
+      const V led = add_product<true>(row, element, t), other = add_product<true>(row, t, element);
+      if constexpr (lanes<V> == 1)
+        return i % 2 ? other : led;
+      else
+        return select(odd_lanes<V>(), other, led);
+    }
+    return row;
+  };
+  for (int64_t top = 0, bottom; top < m; top = bottom) {
+    bottom = std::min(top + narrow.block, top < finished ? finished : m);
+    narrow.template multiply<Taking::ascending>(
+        top, bottom, columns, alpha, x, y, [=]<class V>(int64_t i) { return load<V>(y + i); },
+        add_highest);
+  }
+  return columns;
 }
 
 template <class T, class X, class Y>
 [[gnu::flatten]] void add_plain(const GeneralBand<T>& band, T alpha, X x, Y y) {
   constexpr bool adjacent = std::is_pointer_v<Y>;
-  if constexpr (adjacent && !Complex<T>)
-    if (is_narrow<T>(band.n, band.ld, band.kl + band.ku + 1)) return add_narrow(band, alpha, x, y);
+  int64_t done = 0;
+  if constexpr (adjacent)
+    if (band.m > 8 && is_narrow<T>(band.n, band.ld, band.kl + band.ku + 1))
+      done = add_narrow(band, alpha, x, y);
   by_parts(band, [&]<Part part>(int64_t first, int64_t last) {
-    int64_t j = first;
+    int64_t j = std::max(first, done);
     if constexpr (adjacent && !Complex<T>) {
       Prefetcher prefetcher(band.n * band.ld * sizeof(T));
       const bool fours = in_fours<T>(band.kl + band.ku + 1, band.ld);
@@ -121,7 +148,7 @@ V add_term(V sum, RowPair<V> rows) {
 
 template <bool conjugated, class T>
 struct Transposed {
-  GeneralBand<T> band;
+  const GeneralBand<T>& band;
   T alpha;
 
   template <SumPlan order, Leads leads, class X>
@@ -142,20 +169,18 @@ struct Transposed {
     using V = Vec<T>;
     using Sums = ColumnSums<T>;
     constexpr int width = V::lanes;
-    const int64_t shared = band.kl + band.ku;  // rows of a pair
-    typename V::Native odd;
-    for (int c = 0; c < width; ++c) odd[c] = c % 2;
-    const int64_t ahead = fetch_distance<T>(band.n, band.ld);
+    const auto& [a, m, n, kl, ku, ld] = band;
+    const int64_t shared = kl + ku, ahead = fetch_distance<T>(n, ld);  // rows of a pair
     for (; last - j >= width; j += width) {
-      const T *const at = band.a + j * band.ld, *const top = x + j - band.ku;
-      fetch_along(at, at + width * band.ld, ahead);
+      const T *const at = a + j * ld, *const top = x + j - ku;
+      fetch_along(at, at + width * ld, ahead);
       T start[width];
 #pragma GCC unroll 8
-      for (int c = 0; c < width; ++c) start[c] = c % 2 ? T{} : at[c * band.ld] * top[c];
-      V sums = sums_across<Sums::first, Sums::second, Steps::paired>(shared, start, at + 1,
-                                                                     band.ld - 1, top + 1);
-      const V ends = gathered<V>([&](int c) { return at + c * band.ld + shared; });
-      sums = select(odd != 0, fma(ends, load<V>(top + shared), sums), sums);
+      for (int c = 0; c < width; ++c) start[c] = c % 2 ? T{} : at[c * ld] * top[c];
+      V sums = sums_across<Sums::first, Sums::second, Steps::paired>(shared, start, at + 1, ld - 1,
+                                                                     top + 1);
+      const V ends = gathered<V>([&, ld = ld](int c) { return at + c * ld + shared; });
+      sums = select(odd_lanes<V>(), fma(ends, load<V>(top + shared), sums), sums);
       store(y + j, fma(splat<V>(alpha), sums, load<V>(y + j)));
     }
     return j;

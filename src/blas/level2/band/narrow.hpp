@@ -4,6 +4,7 @@
 // would wait for what the one before it wrote to the same rows; here rows stay in registers until
 // all their columns are added.
 
+#include "blas/level1/axpy.hpp"
 #include "blas/rows.hpp"
 
 namespace qel {
@@ -12,6 +13,7 @@ namespace qel {
 // links the columns of a pair, which belongs to the left one below the diagonal and to the right
 // one above it; or descending, by themselves or in pairs of which the left column comes first.
 enum class Taking { ascending, without_left_link, without_right_link, descending, pairs_down };
+constexpr bool goes_down(Taking taking) { return taking >= Taking::descending; }
 
 // A band that does not fit the second cache is fetched ahead of its use, `distance` bytes.
 template <class T>
@@ -28,9 +30,17 @@ inline void fetch_along(const void* begin, const void* end, int64_t distance) {
 // pays longer where it comes from a cache.
 template <class T>
 constexpr bool is_narrow(int64_t n, int64_t ld, int64_t diagonals) {
-  constexpr int64_t size = sizeof(T), caches = 24 << 20;
-  return diagonals * size <= (n * ld * size > caches ? 136 : 320) &&
+  constexpr int64_t size = sizeof(T), caches = 24 << 20, widest = Complex<T> ? 272 : 640;
+  return diagonals * size <= (n * ld * size > caches ? 144 : widest) &&
          (!fetch_distance<T>(n, ld) || ld < 2 * diagonals);
+}
+
+template <class V>
+inline auto odd_lanes() {
+  using T = typename V::Element;
+  typename V::Native odd;
+  for (int r = 0; r < V::reals; ++r) odd[r] = r * sizeof(Real<T>) / sizeof(T) % 2;
+  return odd != 0;
 }
 
 struct Unchanged {
@@ -40,7 +50,8 @@ struct Unchanged {
   }
 };
 
-template <std::floating_point T>
+// Complex products are fused onto a row, or rounded first.
+template <class T, bool fused = true>
 struct NarrowBand {
   static constexpr int width = Vec<T>::lanes;
   static constexpr int64_t block = 256;  // rows at a time
@@ -56,20 +67,32 @@ struct NarrowBand {
     return ~detail::first_lanes<T, lanes<V>>(begin) & detail::first_lanes<T, lanes<V>>(end);
   }
   template <class V, class Mask>
-  static V load_masked(const T* p, Mask mask) {
+  static V load_masked(const T* element, Mask mask) {
     using Native = typename V::Native;
-    if constexpr (sizeof(V) == 32 && sizeof(T) == 4)
+    const auto* const p = reinterpret_cast<const Real<T>*>(element);
+    if constexpr (sizeof(V) == 32 && sizeof(Real<T>) == 4)
       return {(Native)_mm256_maskload_ps(p, (__m256i)mask)};
     else if constexpr (sizeof(V) == 32)
       return {(Native)_mm256_maskload_pd(p, (__m256i)mask)};
-    else if constexpr (sizeof(T) == 4)
+    else if constexpr (sizeof(Real<T>) == 4)
       return {(Native)_mm_maskload_ps(p, (__m128i)mask)};
     else
       return {(Native)_mm_maskload_pd(p, (__m128i)mask)};
   }
 
-  // Adds columns to C registers of rows from i on. `factors` has -t_j for column j: idle lanes then
-  // subtract +0, which changes nothing. Pairs end with the last column.
+  // Real factors come with the other sign: idle lanes then subtract +0, which changes nothing.
+  template <class V>
+  static V added(V row, V element, V factor) {
+    if constexpr (!Complex<T>)
+      return fnma(element, factor, row);
+    else if constexpr (fused)
+      return chained(row, factor, element);
+    else
+      return std::same_as<T, ComplexFloat> ? add_product<false>(row, factor, element)
+                                           : add_product<false>(row, element, factor);
+  }
+
+  // Adds columns to C registers of rows from i on; pairs end with the last column.
   template <Taking taking, class V, int C>
   void add(int64_t i, int64_t first_column, int64_t columns, const T* factors, V (&row)[C]) const {
     constexpr int width = lanes<V>;
@@ -78,17 +101,19 @@ struct NarrowBand {
     const auto add_all = [&](int64_t q) {
 #pragma GCC unroll 4
       for (int c = 0; c < C; ++c)
-        row[c] =
-            fnma(load<V>(at + q * (ld - 1) + c * width * ld), splat<V>(t[q + c * width]), row[c]);
+        row[c] = added(row[c], load_factor<V>(at + q * (ld - 1) + c * width * ld),
+                       splat<V>(t[q + c * width]));
     };
     const auto add_some = [&](int64_t q) {
       if constexpr (width > 1) {
         const auto mask = rows_of<taking, V>(q);
 #pragma GCC unroll 4
         for (int c = 0; c < C; ++c) {
-          const V factor = splat<V>(t[q + c * width]);
-          row[c] = fnma(load_masked<V>(at + q * (ld - 1) + c * width * ld, mask),
-                        V{(typename V::Native)((decltype(mask))factor.v & mask)}, row[c]);
+          const V element = load_masked<V>(at + q * (ld - 1) + c * width * ld, mask),
+                  factor = splat<V>(t[q + c * width]);
+          const V sum =
+              added(row[c], element, V{(typename V::Native)((decltype(mask))factor.v & mask)});
+          row[c] = Complex<T> ? select(mask, sum, row[c]) : sum;
         }
       }
     };
@@ -121,23 +146,23 @@ struct NarrowBand {
                 const Start& start, const Finish& finish = {}) const {
     using V = Vec<T>;
     constexpr int64_t group = 4 * width;
-    T minus_t[block + 11 * width];
+    T t[block + 21 * width];
     const int64_t first = std::max<int64_t>(top - upmost, 0),
                   end = std::min(bottom + last - upmost, columns);
-    for (int64_t j = first; j < end; ++j) minus_t[j - first] = x[j] * -alpha;
+    for (int64_t j = first; j < end; ++j) t[j - first] = mul(x[j], Complex<T> ? alpha : -alpha);
     const auto take = [&]<class V, int C>(int64_t i) {
-      const int64_t next = i - upmost + (taking == Taking::pairs_down ? 0 : last);  // new column
+      const int64_t next = i - upmost + (goes_down(taking) ? 0 : last);  // new column
       const T* const front = origin + i + next * (ld - 1);
       fetch_along(front, front + C * lanes<V> * ld, ahead);
       V row[C];
 #pragma GCC unroll 4
       for (int c = 0; c < C; ++c) row[c] = start.template operator()<V>(i + c * lanes<V>);
-      add<taking>(i, 0, columns, minus_t - first, row);
+      add<taking>(i, 0, columns, t - first, row);
 #pragma GCC unroll 4
       for (int c = 0; c < C; ++c) store(y + i + c * lanes<V>, finish(i + c * lanes<V>, row[c]));
     };
     const int64_t whole = columns + upmost - last;  // the end of the rows that all columns reach
-    if constexpr (taking == Taking::pairs_down)
+    if constexpr (goes_down(taking))
       for (; bottom <= whole && bottom - group >= std::max(top, upmost); bottom -= group)
         take.template operator()<V, 4>(bottom - group);
     int64_t i = top;

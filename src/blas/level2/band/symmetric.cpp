@@ -169,7 +169,9 @@ void band_mv(const BandTriangle<const T>& a, T alpha, const T* x, int64_t incx, 
     constexpr bool adjacent = std::is_pointer_v<decltype(y)>;
     apply_band_beta(n, beta, y);
     if (is_zero(alpha)) return;
-    const bool narrow = k >= 3 && k * sizeof(T) <= 128 && n >= 4 * k + 32;
+    // The sums lie as the columns do, so that the limits of other narrow bands are too wide here.
+    const bool narrow =
+        k >= 3 && k * sizeof(T) <= 96 && n >= 4 * k + 32 && is_narrow<T>(n, a.ld, k + 1);
     int64_t j = 0;
     const auto add = [&]<SymmetricOrder order>(int64_t end) {
       for (; end - j >= order.columns; j += order.columns)

@@ -18,7 +18,7 @@ struct BandTriangular {
   bool unit;
   X x;
   static constexpr bool adjacent = std::is_pointer_v<X>;
-  static constexpr int width = Vec<T>::lanes, edge = width - 1;
+  static constexpr int width = Vec<T>::lanes;
   const bool upper = a.uplo == Uplo::upper;
   const int64_t n = a.n, k = std::min(a.k, n);
   const bool narrow = is_narrow<T>(n, a.ld, k + 1);
@@ -60,8 +60,8 @@ struct BandTriangular {
     return old;
   }
   [[gnu::flatten]] void multiply() const {
-    if constexpr (adjacent && !Complex<T>)
-      if (narrow && (upper || n > 16)) return multiply_narrow();
+    if constexpr (adjacent)
+      if (narrow && n > (upper ? 8 : 16)) return multiply_narrow();
     // Adjacent real columns of a lower band that no edge cuts go in pairs, the left one first: the
     // right one waits for it.
     const int64_t paired = !upper && adjacent && !Complex<T> ? n - k : 0;
@@ -79,7 +79,7 @@ struct BandTriangular {
     const auto scaled = [=, this]<class V>(int64_t i) {
       const V old = load<V>(x + i);
       if (unit || i >= whole) return old;
-      return old * gathered<V>([=, this](int l) { return &a(i + l).at[i + l]; });
+      return mul(old, gathered<V>([=, this](int l) { return &a(i + l).at[i + l]; }));
     };
     if (upper) {
       const NarrowBand<T> band{a.a + a.k, a.ld, -1, k - 1, ahead};
@@ -88,13 +88,11 @@ struct BandTriangular {
       });
     }
     const NarrowBand<T> band{a.a, a.ld, k, k - 1, -ahead};
-    const auto multiply = [&](int64_t top, int64_t bottom) {
-      band.template multiply<Taking::pairs_down>(top, bottom, whole, T{1}, x, x, scaled);
-    };
     for (int64_t j = n - 1; j >= whole; --j) add_column(j, scale(j));
-    multiply(whole, n);
-    for (int64_t end = whole; end > 0; end -= band.block)
-      multiply(std::max<int64_t>(end - band.block, 0), end);
+    for (int64_t end = n, top = whole; end > 0;
+         end = top, top = std::max<int64_t>(top - band.block, 0))
+      band.template multiply<Complex<T> ? Taking::descending : Taking::pairs_down>(
+          top, end, whole, T{1}, x, x, scaled);
   }
   void solve_column(int64_t j) const {
     if (!unit) x[j] = divided(x[j], diagonal(j));
@@ -142,10 +140,13 @@ struct BandTriangular {
     for (; done < n; ++done) solve_rows.template operator()<T>(done);
   }
   [[gnu::flatten]] void solve() const {
-    if constexpr (adjacent && !Complex<T>)
-      if (!upper && (k + 1) * sizeof(T) > 160 && a.ld < 2 * (k + 1)) return solve_fours();
-    if constexpr (adjacent && !Complex<T>)
-      if (narrow) return upper ? solve_narrow<-1>() : solve_narrow<1>();
+    if constexpr (adjacent && !Complex<T>) {
+      const int64_t bytes = (k + 1) * sizeof(T);
+      if (narrow && bytes <= (upper ? 200 : 160))
+        return upper ? solve_narrow<-1>() : solve_narrow<1>();
+      // Wide columns that follow each other towards lower addresses arrive sooner one by one.
+      if (!upper && bytes > 64 && a.ld < 2 * (k + 1)) return solve_fours();
+    }
     sweep(!upper, [&](int64_t j, int64_t) { solve_column(j); });
   }
   // Four unknowns at a time, whose columns then go to the other rows together: each by itself would
@@ -191,9 +192,10 @@ struct BandTriangular {
     });
   }
 
-  static constexpr SumPlan first = plan({2, width, 16, fused}, {1, width, width, fused}),
-                           second = plan({1, width, 16, (1u << 8 / width) - 1},
-                                         {1, width, width, fused});
+  // The sums of a product, by turns.
+  static constexpr SumPlan even = plan({2, width, 16, fused}, {1, width, width, fused}),
+                           odd = plan({1, width, 16, (1u << 8 / width) - 1},
+                                      {1, width, width, fused});
 
   [[gnu::flatten]] void multiply_transposed() const {
     using Sums = ColumnSums<T>;
@@ -203,8 +205,8 @@ struct BandTriangular {
       const T start = unit ? x[j] : x[j] * at[j];
       if constexpr (adjacent)
         x[j] = step >= paired ? sum<Sums::alone>(start, at, begin, end)
-               : step % 2     ? sum<second>(start, at, begin, end)
-                              : sum<first>(start, at, begin, end);
+               : step % 2     ? sum<odd>(start, at, begin, end)
+                              : sum<even>(start, at, begin, end);
       else
         x[j] = upper ? sum_down<Sums::strided_down>(start, at, begin, end)
                      : sum<Sums::strided>(start, at, begin, end);
@@ -224,63 +226,82 @@ struct BandTriangular {
         T start[width];
 #pragma GCC unroll 8
         for (int c = 0; c < width; ++c) start[c] = unit ? x[j + c] : x[j + c] * diagonal[c * a.ld];
-        store(x + j,
-              upper ? sums_across<second, first, Steps::single>(k, start, at, a.ld - 1, others)
-                    : sums_across<first, second, Steps::single>(k, start, at, a.ld - 1, others));
+        store(x + j, upper ? sums_across<odd, even, Steps::single>(k, start, at, a.ld - 1, others)
+                           : sums_across<even, odd, Steps::single>(k, start, at, a.ld - 1, others));
       }
     return done;
   }
 
   // The columns of a pair share all rows but one each: the first one's is the farthest from the
   // diagonal, the second one's is the first one's result.
-  T paired_value(int64_t j, bool second) const {
+  template <bool upper>
+  [[gnu::noinline, gnu::flatten]] void solve_pairs(int64_t step, int64_t end) const {
     using Sums = ColumnSums<T>;
-    const auto [at, begin, end] = beside(j);
-    const int64_t single = upper == second ? end - 1 : begin;
-    const auto with_single = [&, at = at](T s) { return fma(-at[single], x[single], s); };
-    const int64_t from = begin + (upper != second), to = from + k - 1;
-    if (second) return with_single(sum<Sums::second, true>(x[j], at, from, to));
-    if (upper) return with_single(sum<Sums::first, true>(x[j], at, from, to));
-    return sum<Sums::first, true>(with_single(x[j]), at, from, to);
+    constexpr int next = upper ? 1 : -1;
+    const int64_t ahead = next * fetch_distance<T>(n, a.ld);
+    for (; step < end; step += 2) {
+      const int64_t j = upper ? step : n - 1 - step, far = j - next * k,
+                    from = upper ? far + 1 : j + 1, to = from + k - 1;
+      const T *const first = a(j).at, *const second = a(j + next).at;
+      fetch_along(first + from, first + from + 2 * a.ld, ahead);
+      const auto with_far = [=, this](T s) { return fma(-first[far], x[far], s); };
+      T s = sum<Sums::first, true>(upper ? x[j] : with_far(x[j]), first, from, to);
+      if (upper) s = with_far(s);
+      x[j] = s = unit ? s : s / first[j];
+      s = fma(-second[j], s, sum<Sums::second, true>(x[j + next], second, from, to));
+      x[j + next] = unit ? s : s / second[j + next];
+    }
   }
 
   [[gnu::flatten]] void solve_transposed() const {
     using Sums = ColumnSums<T>;
-    const int64_t paired_end = k > 0 ? k + (n - k) / 2 * 2 : 0;
-    Prefetcher prefetcher(upper && k >= 128 ? n * a.ld * sizeof(T) : 0);
-    sweep(upper, [&](int64_t j, int64_t step) {
+    const auto solve = [&](int64_t step) {
+      const int64_t j = upper ? step : n - 1 - step;
       const auto [at, begin, end] = beside(j);
-      prefetcher.fetch(at + begin, at + end);
       T s;
       if constexpr (adjacent)
-        s = step >= k && step < paired_end ? paired_value(j, (step - k) % 2)
-                                           : sum<Sums::alone, true>(x[j], at, begin, end);
+        s = sum<Sums::alone, true>(x[j], at, begin, end);
       else
         s = upper ? sum<Sums::strided, true>(x[j], at, begin, end)
                   : sum_down<Sums::strided_down, true>(x[j], at, begin, end);
       x[j] = unit ? s : s / at[j];
-    });
+    };
+    int64_t step = 0;
+    if constexpr (adjacent)
+      if (k > 0) {
+        for (; step < k; ++step) solve(step);
+        const int64_t paired = k + (n - k) / 2 * 2;
+        upper ? solve_pairs<true>(k, paired) : solve_pairs<false>(k, paired);
+        step = paired;
+      }
+    for (; step < n; ++step) solve(step);
   }
 
   // ---- transposed, complex ----
 
-  T dot_of(int64_t j, bool conjugated) const {
+  template <bool conjugated>
+  T dot_of(int64_t j) const {
     const auto [at, begin, end] = beside(j);
     int64_t inc = 1, lowest = begin;
     if constexpr (!adjacent) inc = x.inc, lowest = inc < 0 ? end - 1 : begin;
-    return (conjugated ? dotc<T> : dot<T>)(end - begin, at + begin, 1, &x[lowest], inc);
+    if constexpr (conjugated)
+      return dotc(end - begin, at + begin, 1, &x[lowest], inc);
+    else
+      return dot(end - begin, at + begin, 1, &x[lowest], inc);
   }
-  [[gnu::flatten]] void multiply_transposed(bool conjugated) const {
+  template <bool conjugated>
+  [[gnu::noinline, gnu::flatten]] void multiply_complex_transposed() const {
     sweep(!upper, [&](int64_t j, int64_t) {
       const T old = x[j], own = unit         ? old
                                 : conjugated ? mul(conj(diagonal(j)), old)
                                              : mul(old, diagonal(j));
-      x[j] = own + dot_of(j, conjugated);
+      x[j] = own + dot_of<conjugated>(j);
     });
   }
-  [[gnu::flatten]] void solve_transposed(bool conjugated) const {
+  template <bool conjugated>
+  [[gnu::noinline, gnu::flatten]] void solve_complex_transposed() const {
     sweep(upper, [&](int64_t j, int64_t) {
-      const T s = x[j] - dot_of(j, conjugated);
+      const T s = x[j] - dot_of<conjugated>(j);
       x[j] = unit ? s : divided(s, conjugated ? conj(diagonal(j)) : diagonal(j));
     });
   }
@@ -293,8 +314,12 @@ void apply_band(Op op, const BandTriangle<const T>& a, Diag diag, T* x, int64_t 
     if (op == Op::none) {
       solves ? band.solve() : band.multiply();
     } else if constexpr (Complex<T>) {
-      const bool conjugated = op != Op::transpose;
-      solves ? band.solve_transposed(conjugated) : band.multiply_transposed(conjugated);
+      if (op == Op::transpose)
+        solves ? band.template solve_complex_transposed<false>()
+               : band.template multiply_complex_transposed<false>();
+      else
+        solves ? band.template solve_complex_transposed<true>()
+               : band.template multiply_complex_transposed<true>();
     } else {
       solves ? band.solve_transposed() : band.multiply_transposed();
     }

@@ -171,9 +171,10 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
 
 // ---- complex products ----
 
-// Up to so many rows have neighbouring columns of B and C in their place; an element takes the same
-// steps as alone. Updates want fewer than there are lanes.
-constexpr int64_t few_rows = 8;
+// Few rows have neighbouring columns of B and C in their place; an element takes the same steps as
+// alone. That pays for updates of fewer rows than there are lanes, and for sums that are too short
+// for lanes of their own.
+constexpr int64_t few_rows = 8, short_sum = 16;
 template <Complex T>
 [[gnu::flatten]] void multiply_few_rows(Op opa, int m, int64_t n, int64_t k, T alpha, const T* a,
                                         int64_t lda, const T* b, int64_t ldb, T beta, T* c,
@@ -196,8 +197,9 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
   const bool updates =
       !is_transposed(opa) || (opa == Op::transpose && opb == Op::conjugate_transpose);
   if (updates && !is_one(beta)) scale(m, n, beta, c, ldc);
-  if (m < (updates ? Vec<T>::lanes : few_rows) && n > 1 && k <= most_terms_in_lanes<T>(Op::none) &&
-      !is_transposed(opb))
+  const bool few = updates ? m < Vec<T>::lanes && k <= most_terms_in_lanes<T>(Op::none)
+                           : m < few_rows && k < short_sum;
+  if (few && n > 1 && !is_transposed(opb))
     return multiply_few_rows(opa, int(m), n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   for (int64_t j = 0; j < n; ++j) {
     const ProductColumn<T> column{

@@ -11,10 +11,19 @@
 namespace qel {
 namespace {
 
-// Calls work(i, count) for the rows from 0 to m, eight at a time.
-template <class Work>
-inline void by_eights(int64_t m, const Work& work) {
-  for (int64_t i = 0; i < m; i += 8) work(i, std::min<int64_t>(m - i, 8));
+// A matrix in another format. Columns without gaps are one long column.
+template <class From, class To>
+void convert(int64_t rows, int64_t cols, const typename From::Bits* x, int64_t ldx,
+             typename To::Bits* y, int64_t ldy) {
+  if (ldx == rows && ldy == rows) rows *= cols, cols = 1;
+  for (int64_t j = 0; j < cols; ++j, x += ldx, y += ldy) {
+    int64_t i = 0;
+    for (; i + 8 <= rows; i += 8) To::narrow(From::widen(x + i), y + i);
+    if (i < rows && rows > 8)  // again some of those before them
+      To::narrow(From::widen(x + rows - 8), y + rows - 8);
+    else if (i < rows)
+      narrow<To>(widen<From>(x, rows), y, rows);
+  }
 }
 
 // An operand as it is stored.
@@ -26,14 +35,8 @@ struct Stored {
     if (transposed) std::swap(rows, cols);
   }
 
-  int64_t wide_ld() const { return (rows + 3) / 4 * 4; }
-  int64_t wide_size() const { return wide_ld() * cols; }
-  void widen_into(float* out) const {
-    for (int64_t j = 0; j < cols; ++j)
-      by_eights(rows, [&](int64_t i, int64_t count) {
-        store_partial(out + i + j * wide_ld(), widen<Format>(first + i + j * ld, count), count);
-      });
-  }
+  int64_t size() const { return rows * cols; }
+  void widen_into(float* out) const { convert<Format, Single>(rows, cols, first, ld, out, rows); }
 
   // `count` elements, at most eight, of column j of op(X), from row i on.
   Vec<float> column(int64_t i, int64_t j, int64_t count) const {
@@ -46,75 +49,71 @@ struct Stored {
   bool transposed;
 };
 
-// ---- C is of floats or of halves ----
+// ---- without copies; C has the format Result ----
 
-Vec<float> get(const float* c, int64_t count) { return load_partial<Vec<float>>(c, count); }
-Vec<float> get(const uint16_t* c, int64_t count) { return widen<Half>(c, count); }
-void put(float* c, Vec<float> x, int64_t count) { store_partial(c, x, count); }
-void put(uint16_t* c, Vec<float> x, int64_t count) {
-  uint16_t some[8];
-  Half::narrow(x, some);
-  std::copy_n(some, count, c);
+// Calls work(i, count) for the rows from 0 to m, eight at a time.
+template <class Work>
+inline void by_eights(int64_t m, const Work& work) {
+  for (int64_t i = 0; i < m; i += 8) work(i, std::min<int64_t>(m - i, 8));
 }
 
-template <class T>
-void scale(int64_t m, int64_t n, float beta, T* c, int64_t ldc) {
+template <class Result>
+void scale(int64_t m, int64_t n, float beta, typename Result::Bits* c, int64_t ldc) {
   const Vec<float> factor = splat<Vec<float>>(beta);
   for (int64_t j = 0; j < n && beta != 1; ++j, c += ldc)
     by_eights(m, [&](int64_t i, int64_t count) {
-      put(c + i, beta == 0 ? Vec<float>{} : get(c + i, count) * factor, count);
+      narrow<Result>(beta == 0 ? Vec<float>{} : widen<Result>(c + i, count) * factor, c + i, count);
     });
 }
 
-// Without copies. Single results take every term as it comes, halves the finished sum.
-template <class Format, class T>
+// Single results take every term as it comes, halves the finished sum.
+template <class Format, class Result>
 void multiply_directly(const Stored<Format>& a, const Stored<Format>& b, int64_t m, int64_t n,
-                       int64_t k, float alpha, T* c, int64_t ldc) {
-  constexpr bool at_once = std::same_as<T, float>;
+                       int64_t k, float alpha, typename Result::Bits* c, int64_t ldc) {
+  constexpr bool at_once = std::same_as<Result, Single>;
   const Vec<float> factor = splat<Vec<float>>(alpha);
   for (int64_t j = 0; j < n; ++j, c += ldc)
     by_eights(m, [&](int64_t i, int64_t count) {
-      const Vec<float> before = get(c + i, count);
+      const Vec<float> before = widen<Result>(c + i, count);
       Vec<float> sum = at_once ? before : Vec<float>{};
       for (int64_t p = 0; p < k; ++p) {
         const Vec<float> rows = a.column(i, p, count);
         sum = fma(at_once ? factor * rows : rows, splat<Vec<float>>(b.column(p, j, 1)[0]), sum);
       }
-      put(c + i, at_once ? sum : fma(factor, sum, before), count);
+      narrow<Result>(at_once ? sum : fma(factor, sum, before), c + i, count);
     });
 }
 
-template <class Format, class T>
+template <class Format, class Result>
 void narrow_gemm(const char* name, char transa, char transb, int64_t m, int64_t n, int64_t k,
                  float alpha, const typename Format::Bits* a, int64_t lda,
-                 const typename Format::Bits* b, int64_t ldb, float beta, T* c, int64_t ldc) {
-  if (k < 1) return scale(m, n, beta, c, ldc);
+                 const typename Format::Bits* b, int64_t ldb, float beta, typename Result::Bits* c,
+                 int64_t ldc) {
+  if (k < 1) return scale<Result>(m, n, beta, c, ldc);
   const Op opa = decode_op(transa, Op::transpose), opb = decode_op(transb, Op::transpose);
   const Stored<Format> left(opa, m, k, a, lda), right(opb, k, n, b, ldb);
-  constexpr bool halves = std::same_as<T, uint16_t>;
-  const int64_t wide_ldc = (m + 3) / 4 * 4;
+  constexpr bool halves = std::same_as<Result, Half>;
 
-  const int64_t size = left.wide_size() + right.wide_size() + halves * wide_ldc * n;
-  const core::Work<float> wide(size, 4096, name);
-  if (!wide.data) {
-    scale(m, n, beta, c, ldc);
-    return multiply_directly(left, right, m, n, k, alpha, c, ldc);
+  constexpr int64_t at_hand = 4096;
+  alignas(64) float small[at_hand];
+  const int64_t size = left.size() + right.size() + halves * m * n;
+  const core::Work<float> large(size > at_hand ? size : 0, 4096, name);
+  float* const wide_a = size > at_hand ? large.data : small;
+  if (!wide_a) {
+    scale<Result>(m, n, beta, c, ldc);
+    return multiply_directly<Format, Result>(left, right, m, n, k, alpha, c, ldc);
   }
-  float* const wide_a = wide.data;
-  float* const wide_b = wide_a + left.wide_size();
+  float* const wide_b = wide_a + left.size();
   left.widen_into(wide_a);
   right.widen_into(wide_b);
   const auto multiply = [&](float* out, int64_t ld) {
-    gemm(opa, opb, m, n, k, alpha, wide_a, left.wide_ld(), wide_b, right.wide_ld(), beta, out, ld);
+    gemm(opa, opb, m, n, k, alpha, wide_a, left.rows, wide_b, right.rows, beta, out, ld);
   };
   if constexpr (halves) {
-    float* const wide_c = wide_b + right.wide_size();
-    if (beta != 0) Stored<Half>(Op::none, m, n, c, ldc).widen_into(wide_c);
-    multiply(wide_c, wide_ldc);
-    for (int64_t j = 0; j < n; ++j)
-      by_eights(m, [&](int64_t i, int64_t count) {
-        put(c + i + j * ldc, get(wide_c + i + j * wide_ldc, count), count);
-      });
+    float* const wide_c = wide_b + right.size();
+    if (beta != 0) convert<Half, Single>(m, n, c, ldc, wide_c, m);
+    multiply(wide_c, m);
+    convert<Single, Half>(m, n, wide_c, m, c, ldc);
   } else {
     multiply(c, ldc);
   }
@@ -130,8 +129,8 @@ void narrow_gemm(const char* name, char transa, char transb, int64_t m, int64_t 
       const void*, const qel::Format::Bits* b, const int64_t* ldb, const void*, const float* beta, \
       float* c, const int64_t* ldc) {                                                              \
     if (*m > 0 && *n > 0)                                                                          \
-      qel::narrow_gemm<qel::Format>(text, *transa, *transb, *m, *n, *k, *alpha, a, *lda, b, *ldb,  \
-                                    *beta, c, *ldc);                                               \
+      qel::narrow_gemm<qel::Format, qel::Single>(text, *transa, *transb, *m, *n, *k, *alpha, a,    \
+                                                 *lda, b, *ldb, *beta, c, *ldc);                   \
   }
 NARROW_GEMM(f16f16f32, "GEMM_F16F16F32", Half)
 NARROW_GEMM(bf16bf16f32, "GEMM_BF16BF16F32", Bfloat16)
@@ -145,6 +144,6 @@ QEL_EXPORT void qel_blas_avx2_xhgemm(const char* transa, const char* transb, con
                                      const int64_t* ldc) {
   using namespace qel;
   if (*m > 0 && *n > 0)
-    narrow_gemm<Half>("HGEMM", *transa, *transb, *m, *n, *k, widen<Half>(*alpha), a, *lda, b, *ldb,
-                      widen<Half>(*beta), c, *ldc);
+    narrow_gemm<Half, Half>("HGEMM", *transa, *transb, *m, *n, *k, widen<Half>(*alpha), a, *lda, b,
+                            *ldb, widen<Half>(*beta), c, *ldc);
 }

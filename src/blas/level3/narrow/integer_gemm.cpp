@@ -227,6 +227,9 @@ const void* offset_by_column(int64_t, int64_t j, Matrix x) {
   return static_cast<const char*>(x->offset) + j * x->elem_size;
 }
 
+Op decode_optional(const char* letter) {
+  return letter ? decode_op(*letter, Op::transpose) : Op::none;
+}
 OffsetKind decode_offset(const char* letter) {
   if (!letter) return OffsetKind::none;
   return same_letter(*letter, 'F')   ? OffsetKind::fixed
@@ -236,44 +239,34 @@ OffsetKind decode_offset(const char* letter) {
 }
 
 template <class A, class B>
-void integer_gemm(const char* transa, const char* transb, const char* offsetc, int64_t m, int64_t n,
-                  int64_t k, float alpha, const A* a, int64_t lda, const A* ao, const B* b,
-                  int64_t ldb, const std::make_signed_t<B>* bo, float beta, int32_t* c, int64_t ldc,
-                  const int32_t* co) {
-  const auto decode = [](const char* letter) {
-    return letter ? decode_op(*letter, Op::transpose) : Op::none;
-  };
-  const Op opa = decode(transa), opb = decode(transb);
-  const OffsetKind kind = decode_offset(offsetc);
-  if (k > 0 && alpha == 1 && (beta == 0 || beta == 1) &&
-      integer_gemm_in_one_block(opa, opb, m, n, k, a, lda, *ao, b, ldb, *bo, beta == 1, c, ldc,
-                                kind, co))
-    return;
+void integer_gemm(const char* transa, const char* transb, const char* offsetc,
+                  const IntegerCall<A, B>& x) {
+  if (multiply_in_one_block(x)) return;
   const IntegerOpDesc operation{.transa_opt = transa,
                                 .transb_opt = transb,
                                 .offsetc_opt = offsetc,
-                                .alpha = alpha,
-                                .beta = beta,
+                                .alpha = x.alpha,
+                                .beta = x.beta,
                                 .side = no_side,
                                 .uplo = no_uplo,
                                 .diag = no_diag,
-                                .transa = code(opa),
-                                .transb = code(opb),
-                                .offsetc = kind,
+                                .transa = code(x.opa),
+                                .transb = code(x.opb),
+                                .offsetc = x.offsetc,
                                 .kind = 11,
-                                .ao = ao,
-                                .bo = bo,
-                                .co = co};
+                                .ao = x.ao,
+                                .bo = x.bo,
+                                .co = x.co};
   constexpr IntegerMatDesc::OffsetAddress of_c[] = {nullptr, offset_fixed, offset_by_column,
                                                     offset_by_row, nullptr};
-  const IntegerMatDesc left{describe(a, m, k, lda, opa), ao, nullptr, offset_fixed};
-  const IntegerMatDesc right{describe(b, k, n, ldb, opb), bo, nullptr, offset_fixed};
-  const IntegerMatDesc result{describe(c, m, n, ldc), co, nullptr,
-                              of_c[static_cast<int>(kind) + 1]};
+  const IntegerMatDesc a{describe(x.a, x.m, x.k, x.lda, x.opa), x.ao, nullptr, offset_fixed};
+  const IntegerMatDesc b{describe(x.b, x.k, x.n, x.ldb, x.opb), x.bo, nullptr, offset_fixed};
+  const IntegerMatDesc c{describe(x.c, x.m, x.n, x.ldc), x.co, nullptr,
+                         of_c[static_cast<int>(x.offsetc) + 1]};
   IntegerKernelInfo info;
   default_integer_blocking(&info.blocking);
-  initialize_kernel_info<A, B>(&operation, &left, &right, &info.blocking, &info);
-  info.driver(&operation, &left, &right, &result, nullptr, &info);
+  initialize_kernel_info<A, B>(&operation, &a, &b, &info.blocking, &info);
+  info.driver(&operation, &a, &b, &c, nullptr, &info);
 }
 
 }  // namespace
@@ -286,8 +279,10 @@ void integer_gemm(const char* transa, const char* transb, const char* offsetc, i
       const A* ao, const B* b, const int64_t* ldb, const std::make_signed_t<B>* bo,              \
       const float* beta, int32_t* c, const int64_t* ldc, const int32_t* co) {                    \
     if (*m > 0 && *n > 0)                                                                        \
-      qel::integer_gemm(transa, transb, offsetc, *m, *n, *k, *alpha, a, *lda, ao, b, *ldb, bo,   \
-                        *beta, c, *ldc, co);                                                     \
+      qel::integer_gemm<A, B>(transa, transb, offsetc,                                           \
+                              {qel::decode_optional(transa), qel::decode_optional(transb),       \
+                               qel::decode_offset(offsetc), *m, *n, *k, *alpha, *beta, a, *lda,  \
+                               ao, b, *ldb, bo, c, *ldc, co});                                   \
   }                                                                                              \
   QEL_EXPORT void qel_blas_avx2_gemm_##name##_initialize_buffers(                                \
       const qel::IntegerMatDesc* a, const qel::IntegerMatDesc* b, const qel::blk_info* blocking, \

@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "base/options.hpp"
 #include "blas/level3/narrow/integer_records.hpp"
 
 namespace qel {
@@ -31,13 +32,28 @@ template <class A, class B>
 void integer_fallback(const IntegerOpDesc* op, const IntegerMatDesc* a, const IntegerMatDesc* b,
                       const IntegerMatDesc* c);
 
-// C := (op(A) + ao) * (op(B) + bo) + co, or C += that. Small products need neither the core
-// library's memory nor the records of its routines. False where the problem is not small.
+// C := alpha * (op(A) + ao) * (op(B) + bo) + beta * C + co
 template <class A, class B>
-bool integer_gemm_in_one_block(Op opa, Op opb, int64_t m, int64_t n, int64_t k, const A* a,
-                               int64_t lda, int32_t ao, const B* b, int64_t ldb, int32_t bo,
-                               bool accumulate, int32_t* c, int64_t ldc, OffsetKind kind,
-                               const int32_t* co);
+struct IntegerCall {
+  Op opa, opb;
+  OffsetKind offsetc;
+  int64_t m, n, k;
+  float alpha, beta;
+  const A* a;
+  int64_t lda;
+  const A* ao;
+  const B* b;
+  int64_t ldb;
+  const std::make_signed_t<B>* bo;
+  int32_t* c;
+  int64_t ldc;
+  const int32_t* co;
+};
+
+// Small products need neither the core library's memory nor the records of its routines. False
+// where the problem is not small, or a factor has to be rounded.
+template <class A, class B>
+bool multiply_in_one_block(const IntegerCall<A, B>&);
 
 void default_integer_blocking(blk_info*);
 template <class A, class B>

@@ -69,15 +69,47 @@ template <class Work>
   if (depth & 1) work(std::integral_constant<int, 1>{});
 }
 
-// A group of eight lines, each in a lane of its own. Where a panel has less, what follows is read
-// as well: up to 28 bytes behind the last panel.
 template <int bytes>
+inline __m128i load_bytes(const void* p) {
+  if constexpr (bytes == 16) return _mm_loadu_si128(static_cast<const __m128i*>(p));
+  if constexpr (bytes == 8) return _mm_loadl_epi64(static_cast<const __m128i*>(p));
+  if constexpr (bytes == 4) return (__m128i)_mm_load_ss(static_cast<const float*>(p));
+}
+
+// A group of eight lines or four, each in a lane of its own. Where a panel has less, what follows
+// is read as well: up to 28 bytes behind the last panel.
+template <int bytes, int lines = Words::lanes>
 inline Words load_lines(const char* p) {
-  if constexpr (bytes == 4) return load<Words>(p);
-  if constexpr (bytes == 2)
-    return {(Words::Native)_mm256_cvtepu16_epi32(_mm_loadu_si128((const __m128i*)p))};
-  if constexpr (bytes == 1)
-    return {(Words::Native)_mm256_cvtepu8_epi32(_mm_loadl_epi64((const __m128i*)p))};
+  if constexpr (bytes * lines == 32) {
+    return load<Words>(p);
+  } else {
+    const __m128i group = load_bytes<bytes * lines>(p);
+    return {(Words::Native)(bytes == 4   ? _mm256_zextsi128_si256(group)
+                            : bytes == 2 ? _mm256_cvtepu16_epi32(group)
+                                         : _mm256_cvtepu8_epi32(group))};
+  }
+}
+
+// The same where it lies: `depth` elements of each of `lines` lines, 4 or 8, whose elements at one
+// depth lie side by side.
+template <int lines, int depth, class T>
+inline Vec<uint32_t, lines> interleaved(const T* source, int64_t from_depth) {
+  __m128i run[depth], low, high;
+  for (int p = 0; p < depth; ++p) run[p] = load_bytes<lines * sizeof(T)>(source + p * from_depth);
+  if constexpr (sizeof(T) == 2) {
+    low = _mm_unpacklo_epi16(run[0], run[1]);
+    high = _mm_unpackhi_epi16(run[0], run[1]);
+  } else {
+    const __m128i first = _mm_unpacklo_epi8(run[0], run[1]);
+    const __m128i second = _mm_unpacklo_epi8(run[2], run[3]);
+    low = _mm_unpacklo_epi16(first, second);
+    high = _mm_unpackhi_epi16(first, second);
+  }
+  using Native = typename Vec<uint32_t, lines>::Native;
+  if constexpr (lines == 8)
+    return {(Native)_mm256_set_m128i(high, low)};
+  else
+    return {(Native)low};
 }
 
 // The first `count` words at p, at most eight, and zeros; nothing else is read.
@@ -94,13 +126,15 @@ inline Words splat_line(const char* p) {
   return splat<Words>(word);
 }
 
-// The sums over the depth of up to eight lines of a panel that is `height` lines high.
+// The sums over the depth of some lines of a panel that is `height` lines high: of up to eight in a
+// panel of A, of four in one of B. Wider loads would wait for what has just been stored.
 template <class Step, bool is_a>
 Words line_sums(int64_t depth, int64_t height, const char* panel, int64_t first) {
+  constexpr int count = is_a ? Words::lanes : panel_columns;
   constexpr uint32_t ones = sizeof(typename Step::A) == 2 ? 0x10001 : 0x1010101;
   Words sums{};
   for_each_group(depth, [&](auto bytes) {
-    const Words lines = load_lines<bytes>(panel + first * bytes);
+    const Words lines = load_lines<bytes, count>(panel + first * bytes);
     sums = is_a ? Step::step(sums, lines, splat<Words>(ones))
                 : Step::step(sums, splat<Words>(ones), lines);
     panel += height * bytes;
@@ -126,7 +160,9 @@ struct LineOffsets {
 struct IntegerProduct {
   int64_t m, n, depth;
   const char *a, *b;
-  int64_t from_column;  // in bytes, where B is no panel but columns as they lie; else 0
+  const void* a_in_place;  // null where A is only in panels; else strips of eight rows and more are
+  int64_t from_depth;      // read there, whose columns lie so many elements apart
+  int64_t from_column;     // in bytes, where B is no panel but columns as they lie; else 0
   LineOffsets rows, columns;
   uint32_t constant;
   bool accumulate;
@@ -138,67 +174,140 @@ struct IntegerProduct {
   }
 };
 
-// V vectors of rows, the last of which may have rows to spare, by W columns.
-template <class Step, int V, int W>
-[[gnu::noinline]] void multiply_tile(const IntegerProduct& x, int64_t i, int64_t j) {
-  const int64_t height = std::min<int64_t>(V * Words::lanes, x.m - i), ldc = x.ldc;
-  uint32_t* const c = x.c + i + j * ldc;
-#pragma GCC unroll 4
-  for (int w = 0; w < W; ++w) {  // C comes from afar while the sums are formed
-    __builtin_prefetch(c + w * ldc);
-    __builtin_prefetch(c + w * ldc + height - 1);
+// Where a strip of A is read from.
+struct PanelRows {
+  const char* at;
+  int64_t height;
+
+  template <int bytes>
+  Words rows(int64_t r) const {
+    return load_lines<bytes>(at + r * bytes);
   }
-  const char *a = x.a + i * x.depth, *b = x.b + j * (x.from_column ? x.from_column : x.depth);
-  Words sum[W][V] = {};
-  if (x.has_offsets()) {
-    const Words columns = x.columns.from(j, W);
-#pragma GCC unroll 4
-    for (int v = 0; v < V; ++v) {
-      const Words rows = x.rows.from(i + v * Words::lanes, height - v * Words::lanes);
-#pragma GCC unroll 4
-      for (int w = 0; w < W; ++w) sum[w][v] = rows + splat<Words>(columns[w] + x.constant);
-    }
+  template <int bytes>
+  void advance() {
+    at += bytes * height;
   }
-  const auto multiply_groups = [&]<int bytes>(std::integral_constant<int, bytes>, int64_t count) {
-    const int64_t from_column = x.from_column ? x.from_column : bytes;
-    const int64_t from_group = x.from_column ? bytes : bytes * W;
-    for (; count > 0; --count, a += bytes * height, b += from_group) {
-      Words rows[V];
+};
+template <class T>
+struct RowsInPlace {
+  const T* at;
+  int64_t from_depth;
+
+  template <int bytes>
+  Words rows(int64_t r) const {
+    if constexpr (bytes == sizeof(T))
+      return load_lines<bytes>(reinterpret_cast<const char*>(at + r));
+    else if constexpr (bytes == 2)
+      return {(Words::Native)_mm256_cvtepu16_epi32(
+          _mm_unpacklo_epi8(load_bytes<8>(at + r), load_bytes<8>(at + r + from_depth)))};
+    else
+      return interleaved<Words::lanes, bytes / sizeof(T)>(at + r, from_depth);
+  }
+  template <int bytes>
+  void advance() {
+    at += bytes / sizeof(T) * from_depth;
+  }
+};
+
+// ---- tiles: rows in V vectors by W columns ----
+
+// The last vector of several ends with the last row and may repeat some of the rows before it; a
+// single one may have rows to spare.
+template <int V>
+constexpr int64_t first_row(int v, int64_t height) {
+  return v > 0 && v == V - 1 ? height - Words::lanes : v * Words::lanes;
+}
+
+template <int V, int W>
+[[gnu::always_inline]] inline void add_offsets(const IntegerProduct& x, int64_t i, int64_t j,
+                                               int64_t height, Words (&sum)[W][V]) {
+  const Words columns = x.columns.from(j, W);
 #pragma GCC unroll 4
-      for (int v = 0; v < V; ++v) rows[v] = load_lines<bytes>(a + v * Words::lanes * bytes);
+  for (int v = 0; v < V; ++v) {
+    const int64_t first = first_row<V>(v, height);
+    const Words rows = x.rows.from(i + first, height - first);
 #pragma GCC unroll 4
-      for (int w = 0; w < W; ++w) {
-        const Words column = splat_line<bytes>(b + w * from_column);
+    for (int w = 0; w < W; ++w) sum[w][v] += rows + splat<Words>(columns[w] + x.constant);
+  }
+}
+
+template <int V, int W>
+[[gnu::always_inline]] inline void write_sums(Words (&sum)[W][V], int64_t height, bool accumulate,
+                                              uint32_t* c, int64_t ldc) {
+  const auto write = [&](const auto& get, const auto& put) {
 #pragma GCC unroll 4
-        for (int v = 0; v < V; ++v) sum[w][v] = Step::step(sum[w][v], rows[v], column);
-      }
+    for (int w = 0; w < W; ++w, c += ldc) {
+      if (accumulate)
+#pragma GCC unroll 4
+        for (int v = 0; v < V; ++v) sum[w][v] += get(c + first_row<V>(v, height));
+#pragma GCC unroll 4
+      for (int v = 0; v < V; ++v) put(c + first_row<V>(v, height), sum[w][v]);
     }
   };
-  multiply_groups(std::integral_constant<int, 4>{}, x.depth >> 2);
-  if (x.depth & 2) multiply_groups(std::integral_constant<int, 2>{}, 1);
-  if (sizeof(typename Step::A) == 1 && x.depth & 1)
-    multiply_groups(std::integral_constant<int, 1>{}, 1);
+  if (V > 1 || height == Words::lanes)
+    write([](uint32_t* at) { return load<Words>(at); },
+          [](uint32_t* at, Words values) { store(at, values); });
+  else
+    write([&](uint32_t* at) { return load_words(at, height); },
+          [&](uint32_t* at, Words values) { store_partial(at, values, height); });
+}
+
+// The strip that begins at row i by all whole groups of W columns, from column j on.
+template <class Step, int V, int W, class Strip>
+[[gnu::noinline]] void multiply_strip(const Strip& strip, const IntegerProduct& x, int64_t i,
+                                      int64_t j) {
+  const int64_t height = std::min<int64_t>(V * Words::lanes, x.m - i), ldc = x.ldc;
+  const bool with_offsets = x.has_offsets();
+  for (; j + W <= x.n; j += W) {
+    uint32_t* const c = x.c + i + j * ldc;
+    // C comes from afar while the sums are formed. What shares a line with rows above is at hand.
 #pragma GCC unroll 4
-  for (int w = 0; w < W; ++w)
+    for (int w = 0; w < W; ++w)
+      for (int back = 1; back <= V * Words::lanes; back += 16)
+        __builtin_prefetch(c + w * ldc + height - back);
+    Words sum[W][V] = {};
+    if (with_offsets) add_offsets(x, i, j, height, sum);
+    Strip a = strip;
+    const char* b = x.b + j * (x.from_column ? x.from_column : x.depth);
+    const auto multiply_groups = [&]<int bytes>(std::integral_constant<int, bytes>, int64_t count) {
+      const int64_t from_column = x.from_column ? x.from_column : bytes;
+      const int64_t from_group = x.from_column ? bytes : bytes * W;
+      for (; count > 0; --count, a.template advance<bytes>(), b += from_group) {
+        Words rows[V];
 #pragma GCC unroll 4
-    for (int v = 0; v < V; ++v) {
-      const int64_t first = v * Words::lanes, count = height - first;
-      uint32_t* const at = c + first + w * ldc;
-      if (v + 1 < V || count >= Words::lanes)
-        store(at, x.accumulate ? load<Words>(at) + sum[w][v] : sum[w][v]);
-      else
-        store_partial(at, load_words(at, x.accumulate ? count : 0) + sum[w][v], count);
-    }
+        for (int v = 0; v < V; ++v) rows[v] = a.template rows<bytes>(first_row<V>(v, height));
+#pragma GCC unroll 4
+        for (int w = 0; w < W; ++w) {
+          const Words column = splat_line<bytes>(b + w * from_column);
+#pragma GCC unroll 4
+          for (int v = 0; v < V; ++v) sum[w][v] = Step::step(sum[w][v], rows[v], column);
+        }
+      }
+    };
+    multiply_groups(std::integral_constant<int, 4>{}, x.depth >> 2);
+    if (x.depth & 2) multiply_groups(std::integral_constant<int, 2>{}, 1);
+    if (sizeof(typename Step::A) == 1 && x.depth & 1)
+      multiply_groups(std::integral_constant<int, 1>{}, 1);
+    write_sums(sum, height, x.accumulate, c, ldc);
+  }
 }
 
 template <class Step>
 void multiply(const IntegerProduct& x) {
+  using A = typename Step::A;
+  const int64_t whole = x.n / panel_columns * panel_columns;
   for (int64_t i = 0; i < x.m; i += panel_rows<Step>) {
-    const int64_t vectors = (std::min<int64_t>(panel_rows<Step>, x.m - i) + 7) / Words::lanes;
-    with_constant<1, Step::vectors>(vectors, [&](auto v) {
-      for (int64_t j = 0; j < x.n; j += panel_columns)
-        with_constant<1, panel_columns>(std::min<int64_t>(panel_columns, x.n - j),
-                                        [&](auto w) { multiply_tile<Step, v, w>(x, i, j); });
+    const int64_t height = std::min<int64_t>(panel_rows<Step>, x.m - i);
+    with_constant<1, Step::vectors>((height + 7) / Words::lanes, [&](auto v) {
+      const auto run = [&](const auto& strip) {
+        if (whole) multiply_strip<Step, v, panel_columns>(strip, x, i, 0);
+        with_constant<1, panel_columns - 1>(
+            x.n - whole, [&](auto w) { multiply_strip<Step, v, w>(strip, x, i, whole); });
+      };
+      if (x.a_in_place && height >= Words::lanes)
+        run(RowsInPlace<A>{static_cast<const A*>(x.a_in_place) + i, x.from_depth});
+      else
+        run(PanelRows{x.a + i * x.depth, height});
     });
   }
 }

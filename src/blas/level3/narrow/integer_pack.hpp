@@ -16,40 +16,7 @@ struct Lines {
   Lines(const T* x, int64_t ld, bool side_by_side)
       : first(x), from_line(side_by_side ? 1 : ld), from_depth(side_by_side ? ld : 1) {}
   const T* at(int64_t r, int64_t p) const { return first + r * from_line + p * from_depth; }
-  Lines from(int64_t r) const {
-    Lines rest = *this;
-    rest.first = at(r, 0);
-    return rest;
-  }
 };
-
-template <int bytes>
-inline __m128i load_bytes(const void* p) {
-  if constexpr (bytes == 16) return _mm_loadu_si128(static_cast<const __m128i*>(p));
-  if constexpr (bytes == 8) return _mm_loadl_epi64(static_cast<const __m128i*>(p));
-  if constexpr (bytes == 4) return (__m128i)_mm_load_ss(static_cast<const float*>(p));
-}
-
-// One word of each of `count` lines, 4 or 8, whose elements at one depth lie side by side.
-template <int count, class T>
-inline void interleave(const T* source, int64_t from_depth, char* out) {
-  constexpr int depth = 4 / sizeof(T);
-  __m128i run[depth], low, high;
-  for (int p = 0; p < depth; ++p) run[p] = load_bytes<count * sizeof(T)>(source + p * from_depth);
-  if constexpr (depth == 2) {
-    low = _mm_unpacklo_epi16(run[0], run[1]);
-    high = _mm_unpackhi_epi16(run[0], run[1]);
-  } else {
-    const __m128i first = _mm_unpacklo_epi8(run[0], run[1]);
-    const __m128i second = _mm_unpacklo_epi8(run[2], run[3]);
-    low = _mm_unpacklo_epi16(first, second);
-    high = _mm_unpackhi_epi16(first, second);
-  }
-  if constexpr (count == 8)  // in one piece, as it will be read
-    _mm256_storeu_si256((__m256i*)out, _mm256_set_m128i(high, low));
-  else
-    _mm_storeu_si128((__m128i*)out, low);
-}
 
 // `count` words of each of as many lines, 4 or 8, whose elements lie one behind the other.
 template <int count, class T>
@@ -63,46 +30,54 @@ inline void transpose_words(const T* source, int64_t from_line, char* out, int64
   for (int p = 0; p < count; ++p) store(reinterpret_cast<float*>(out + p * from_word), words[p]);
 }
 
+// The panel of `height` lines, from the given one on.
 template <class T>
-void pack_panel(int64_t depth, int64_t height, const Lines<T>& source, char* panel) {
+void pack_panel(int64_t depth, int64_t height, const Lines<T>& lines, int64_t line, char* panel) {
   constexpr int word = 4 / sizeof(T);
-  const int64_t whole = depth / word * word;
-  const auto place = [&](int64_t p) { return panel + p * height * sizeof(T); };
+  const T* const first = lines.at(line, 0);
+  const int64_t from_line = lines.from_line, from_depth = lines.from_depth;
   // `size` elements, from p on, of each of the lines [r, end): in one piece, as they will be read.
   const auto copy = [&]<int size>(std::integral_constant<int, size>, int64_t p, int64_t r,
                                   int64_t end) {
     constexpr int bytes = size * sizeof(T);
-    for (; r < end; ++r) {
+    char* out = panel + p * height * sizeof(T) + r * bytes;
+    for (const T* x = first + r * from_line + p * from_depth; r < end; ++r, x += from_line) {
       uint32_t group = 0;
 #pragma GCC unroll 4
       for (int t = 0; t < size; ++t)
-        group |= uint32_t(std::make_unsigned_t<T>(*source.at(r, p + t))) << (8 * sizeof(T) * t);
-      __builtin_memcpy(place(p) + r * bytes, &group, bytes);
+        group |= uint32_t(std::make_unsigned_t<T>(x[t * from_depth])) << (8 * sizeof(T) * t);
+      __builtin_memcpy(out, &group, bytes);
+      out += bytes;
     }
   };
   constexpr std::integral_constant<int, word> one_word;
-  if (source.from_line == 1) {
-    for (int64_t p = 0; p < whole; p += word) {
-      int64_t r = 0;
-      for (; r + 8 <= height; r += 8)
-        interleave<8>(source.at(r, p), source.from_depth, place(p) + 4 * r);
-      if (r + 4 <= height)
-        interleave<4>(source.at(r, p), source.from_depth, place(p) + 4 * r), r += 4;
-      copy(one_word, p, r, height);
-    }
-  } else {
-    int64_t r = 0;
-    const auto next_lines = [&](auto count) {
-      int64_t p = 0;
-      for (; p + count * word <= whole; p += count * word)
-        transpose_words<count>(source.at(r, p), source.from_line, place(p) + 4 * r, 4 * height);
+  const int64_t whole = depth / word * word;
+  int64_t r = 0;
+  const auto next_lines = [&]<int count>(std::integral_constant<int, count>) {
+    const T* x = first + r * from_line;
+    char* out = panel + 4 * r;
+    int64_t p = 0;
+    if (from_line == 1) {
+      for (; p < whole; p += word, x += word * from_depth, out += 4 * height)
+        store(out, interleaved<count, word>(x, from_depth));
+    } else {
+      for (; p + count * word <= whole; p += count * word, x += count * word)
+        transpose_words<count>(x, from_line, out + p * height * sizeof(T), 4 * height);
       for (; p < whole; p += word) copy(one_word, p, r, r + count);
-      r += count;
-    };
-    while (r + 8 <= height) next_lines(std::integral_constant<int, 8>{});
-    if (r + 4 <= height) next_lines(std::integral_constant<int, 4>{});
-    for (int64_t p = 0; r < height && p < whole; p += word) copy(one_word, p, r, height);
-  }
+    }
+    r += count;
+  };
+  // The last ones of several lines may repeat some that came before.
+  const auto all_lines = [&](auto count) {
+    while (r + count <= height) next_lines(count);
+    if (r < height) r = height - count, next_lines(count);
+  };
+  if (height >= 8)
+    all_lines(std::integral_constant<int, 8>{});
+  else if (height >= 4)
+    all_lines(std::integral_constant<int, 4>{});
+  else
+    for (int64_t p = 0; p < whole; p += word) copy(one_word, p, 0, height);
   if (word == 4 && depth & 2) copy(std::integral_constant<int, 2>{}, whole, 0, height);
   if (depth & 1) copy(std::integral_constant<int, 1>{}, depth - 1, 0, height);
 }

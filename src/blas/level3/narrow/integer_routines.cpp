@@ -24,7 +24,7 @@ void pack_lines(int64_t depth, int64_t count, const Lines<T>& lines, char* panel
   const int64_t bytes = depth * sizeof(T);
   for (int64_t i = 0; i < count; i += tile, panels += tile * bytes) {
     const int64_t height = std::min(tile, count - i);
-    pack_panel(depth, height, lines.from(i), panels);
+    pack_panel(depth, height, lines, i, panels);
     for (int64_t r = 0; sums && r < height; r += Words::lanes)
       store_partial(reinterpret_cast<uint32_t*>(sums) + i + r,
                     line_sums<Step, is_a>(bytes, height, panels, r), height - r);
@@ -137,32 +137,43 @@ void initialize_kernel_info(const IntegerOpDesc* op, const IntegerMatDesc* a,
 }
 
 template <class A, class B>
-bool integer_gemm_in_one_block(Op opa, Op opb, int64_t m, int64_t n, int64_t k, const A* a,
-                               int64_t lda, int32_t ao, const B* b, int64_t ldb, int32_t bo,
-                               bool accumulate, int32_t* c, int64_t ldc, OffsetKind kind,
-                               const int32_t* co) {
-  constexpr int64_t most = 8192, most_lines = 128, spare = 32;  // bytes
-  if (std::max(m, n) > most_lines || std::max(m, n) * k * int64_t(sizeof(A)) > most) return false;
-  alignas(64) char panels[2][most + spare];
+bool multiply_in_one_block(const IntegerCall<A, B>& x) {
+  constexpr int64_t most = 32768, most_lines = 1024, spare = 32;  // bytes
+  const int64_t lines = std::max(x.m, x.n);
+  if (x.k < 1 || lines > most_lines || lines * x.k * int64_t(sizeof(A)) > most) return false;
+  if (x.alpha != 1 || (x.beta != 0 && x.beta != 1)) return false;
+  // The blocked road halves these depths, and where pairs of products saturate the cut shows.
+  const int32_t form = core::qel_serv_cpuhasavxvnni();
+  if (sizeof(A) == 1 && !form && x.k > 256 && x.k < 768) return false;
+  alignas(32) char panels[2][most + spare];
   int32_t sums[2][most_lines];
-  IntegerProduct product{.m = m,
-                         .n = n,
-                         .depth = k * int64_t(sizeof(A)),
+  IntegerProduct product{.m = x.m,
+                         .n = x.n,
+                         .depth = x.k * int64_t(sizeof(A)),
                          .a = panels[0],
                          .b = panels[1],
-                         .accumulate = accumulate,
-                         .c = reinterpret_cast<uint32_t*>(c),
-                         .ldc = ldc};
-  set_offsets(k, ao, sums[1], bo, sums[0], kind, co, &product);
-  with_step<A>(core::qel_serv_cpuhasavxvnni(), [&]<class Step>(Step) {
-    pack_lines<Step, true>(k, m, Lines<A>(a, lda, !is_transposed(opa)), panels[0],
-                           bo ? sums[0] : nullptr);
-    if (is_transposed(opb) || ao) {
-      pack_lines<Step, false>(k, n, Lines<B>(b, ldb, is_transposed(opb)), panels[1],
-                              ao ? sums[1] : nullptr);
+                         .accumulate = x.beta != 0,
+                         .c = reinterpret_cast<uint32_t*>(x.c),
+                         .ldc = x.ldc};
+  set_offsets(x.k, *x.ao, sums[1], *x.bo, sums[0], x.offsetc, x.co, &product);
+  with_step<A>(form, [&]<class Step>(Step) {
+    const Lines<A> rows(x.a, x.lda, !is_transposed(x.opa));
+    // Without a panel every tile interleaves the rows of A anew: that pays for few columns.
+    constexpr int few = (sizeof(A) == 2 ? 3 : 2) * panel_columns;
+    if (x.n <= few && !is_transposed(x.opa) && !*x.bo) {
+      product.a_in_place = x.a, product.from_depth = x.lda;
+      const int64_t rest = x.m % panel_rows<Step>;
+      if (rest < Words::lanes)
+        pack_panel(x.k, rest, rows, x.m - rest, panels[0] + (x.m - rest) * product.depth);
+    } else {
+      pack_lines<Step, true>(x.k, x.m, rows, panels[0], *x.bo ? sums[0] : nullptr);
+    }
+    if (is_transposed(x.opb) || *x.ao) {
+      pack_lines<Step, false>(x.k, x.n, Lines<B>(x.b, x.ldb, is_transposed(x.opb)), panels[1],
+                              *x.ao ? sums[1] : nullptr);
     } else {  // columns without sums are read where they lie
-      product.b = reinterpret_cast<const char*>(b);
-      product.from_column = ldb * sizeof(B);
+      product.b = reinterpret_cast<const char*>(x.b);
+      product.from_column = x.ldb * sizeof(B);
     }
     multiply<Step>(product);
   });
@@ -175,9 +186,7 @@ bool integer_gemm_in_one_block(Op opa, Op opb, int64_t m, int64_t n, int64_t k, 
   template void qel::initialize_kernel_info<A, B>(                                                \
       const qel::IntegerOpDesc*, const qel::IntegerMatDesc*, const qel::IntegerMatDesc*,          \
       const qel::blk_info*, qel::IntegerKernelInfo*);                                             \
-  template bool qel::integer_gemm_in_one_block(                                                   \
-      qel::Op, qel::Op, int64_t, int64_t, int64_t, const A*, int64_t, int32_t, const B*, int64_t, \
-      int32_t, bool, int32_t*, int64_t, qel::OffsetKind, const int32_t*);                         \
+  template bool qel::multiply_in_one_block(const qel::IntegerCall<A, B>&);                        \
   QEL_EXPORT void qel_blas_avx2_gemm_##name##_initialize_kernel_info(                             \
       const qel::IntegerOpDesc* op, const qel::IntegerMatDesc* a, const qel::IntegerMatDesc* b,   \
       const qel::IntegerMatDesc*, const qel::blk_info* blocking, qel::IntegerKernelInfo* info) {  \

@@ -39,18 +39,16 @@ struct E5M2 {  // the upper half of binary16
   }
 };
 
-// No infinities; only a magnitude of all ones is NaN. Read as binary16 an element is 256 times too
-// small.
+// No infinities; only a magnitude of all ones is NaN: the one that a last bit more carries into the
+// top of binary16's exponent. Read as binary16 the others are 256 times too small.
 struct E4M3 {
   using Bits = uint8_t;
   static Vec<float> widen(const Bits* p) {
     const __m128i bits = _mm_cvtepi8_epi16(_mm_loadl_epi64((const __m128i*)p));  // sign on top
     const __m128i half = _mm_and_si128(_mm_slli_epi16(bits, 7), _mm_set1_epi16(int16_t(0xbf80)));
-    const __m256 x = _mm256_mul_ps(_mm256_cvtph_ps(half), _mm256_set1_ps(256));
-    const __m256 magnitude = _mm256_andnot_ps(_mm256_set1_ps(-0.f), x);
-    const __m256 all_ones = _mm256_cmp_ps(magnitude, _mm256_set1_ps(480), _CMP_EQ_OQ);
-    const __m256 nan = (__m256)_mm256_set1_epi32(0x7ff00000);
-    return {_mm256_or_ps(x, _mm256_and_ps(all_ones, nan))};
+    const __m128i carry = _mm_add_epi16(half, _mm_set1_epi16(0x80));
+    const __m128i nan = _mm_and_si128(carry, _mm_set1_epi16(0x4000));
+    return {_mm256_mul_ps(_mm256_cvtph_ps(_mm_or_si128(half, nan)), _mm256_set1_ps(256))};
   }
 };
 
