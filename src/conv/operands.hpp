@@ -36,6 +36,8 @@ template <class T, class S>
 void copy(int64_t n, const T* from, int64_t from_step, S* to, int64_t to_step) {
   if (from_step == 1 && to_step == 1)
     for (int64_t i = 0; i < n; ++i) to[i] = convert<S>(from[i]);
+  else if (from_step == 1 && to_step == -1)
+    for (int64_t i = 0; i < n; ++i) to[-i] = convert<S>(from[i]);
   else
     for (int64_t i = 0; i < n; ++i) to[i * to_step] = convert<S>(from[i * from_step]);
 }
@@ -144,11 +146,11 @@ struct Problem {
       p[d] += from;
     }
   }
-  // The same sums with taps and elements exchanged.
+  // The same sums with taps and elements exchanged, from the last result to the first.
   void exchange() {
+    for (int d = 0; d < max_dims; ++d) p[d] = -last(d);
     std::swap(u, v);
-    u.reverse(), v.reverse();
-    for (int d = 0; d < max_dims; ++d) p[d] += v.n[d] - u.n[d];
+    z.reverse();
   }
   // Whether a result may take the place of an element that the next ones need.
   bool is_in_place() const {

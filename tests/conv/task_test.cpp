@@ -219,24 +219,26 @@ TYPED_TEST(Convolution, OfOneDimensionHasOneOrder) {
 }
 
 // The stated order of additions, on both sides of an end too: taps that meet nothing leave the
-// others in their lanes.
+// others in their lanes. The shorter operand gives the taps.
 template <class T>
 void check_order() {
-  constexpr int lanes = sizeof(T) == 4 ? 8 : 4, n = 90;
+  constexpr int lanes = sizeof(T) == 4 ? 8 : 4, ny = 90;
   Random random;
-  for (const int taps : {3, 8, 21, 64, 101}) {
-    const int all = n + taps - 1;
-    const Array<T> x(taps, random), y(n, random);
-    Array<T> z(all), padded(n + 2 * taps, T{});
-    std::copy_n(y.data(), n, padded.data() + taps);
-    ASSERT_EQ(execute<T>({2, 1, {taps}, {n}, {all}}, x.data(), nullptr, y.data(), nullptr, z.data(),
+  for (const int nx : {3, 8, 21, 64, 101}) {
+    const int all = nx + ny - 1, taps = std::min(nx, ny);
+    const Array<T> x(nx, random), y(ny, random);
+    const Array<T>&u = nx < ny ? x : y, &v = nx < ny ? y : x;
+    Array<T> z(all), padded(v.size() + 2 * taps, T{});
+    std::copy_n(v.data(), v.size(), padded.data() + taps);
+    ASSERT_EQ(execute<T>({2, 1, {nx}, {ny}, {all}}, x.data(), nullptr, y.data(), nullptr, z.data(),
                          nullptr),
               0);
     for (int k = 0; k < all; ++k) {
+      const T* const beside = padded.data() + (nx < ny ? k + 1 : all - k);
       const T sum = lane_sum<plan({1, lanes, lanes, separate})>(taps, T{}, [&]<class V>(int64_t j) {
-        return Factors<V>{load<V>(x.data() + j), load<V>(padded.data() + k + 1 + j)};
+        return Factors<V>{load<V>(u.data() + j), load<V>(beside + j)};
       });
-      ASSERT_TRUE(same_bits(z[k], sum)) << taps << " taps, " << k;
+      ASSERT_TRUE(same_bits(z[k], sum)) << nx << " elements of x, " << k;
     }
   }
 }
