@@ -127,6 +127,10 @@ struct Problem {
       p[d] = d < dims ? start[d] - (correlation ? 0 : u.n[d] - 1) : 0;
       q[d] = d < dims ? decimation[d] : 1;
     }
+    // Rows of one element would leave most lanes idle.
+    for (int d = 1; d < dims && u.n[0] == 1 && v.n[0] == 1; ++d)
+      for (int64_t* const a : {u.n, u.step, v.n, v.step, this->z.n, this->z.step, p, q})
+        std::swap(a[0], a[d]);
   }
   // Leave out what no result uses. Of the taps only whole groups along dimension 0 go, so that the
   // others keep their places in sums.
