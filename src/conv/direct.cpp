@@ -69,7 +69,6 @@ void write_plane(const Strided<T>& z, const Sizes& outer, const Plane<S>* planes
 
 template <class S, class T>
 int32_t direct(Problem<T> a) {
-  if (a.u.count() > a.v.count()) a.exchange();
   const bool copied = !std::same_as<T, S> || a.v.step[0] != 1 || a.q[0] != 1 || a.is_in_place();
   const bool one = a.dims == 1 && a.q[0] == 1;
   if (copied) a.crop_elements();

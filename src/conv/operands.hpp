@@ -127,8 +127,9 @@ struct Problem {
       p[d] = d < dims ? start[d] - (correlation ? 0 : u.n[d] - 1) : 0;
       q[d] = d < dims ? decimation[d] : 1;
     }
-    // Rows of one element would leave most lanes idle.
-    for (int d = 1; d < dims && u.n[0] == 1 && v.n[0] == 1; ++d)
+    if (u.count() > v.count()) exchange();
+    // Short rows would leave many lanes idle. With one tap for them, the sums stay as they are.
+    for (int d = 1; d < dims && u.n[0] == 1 && v.n[0] < 64 && v.n[0] <= v.n[d]; ++d)
       for (int64_t* const a : {u.n, u.step, v.n, v.step, this->z.n, this->z.step, p, q})
         std::swap(a[0], a[d]);
   }
