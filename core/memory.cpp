@@ -108,9 +108,10 @@ void release(void* block) {
 
 }  // namespace
 
+// No bytes, no block: callers must not take that for a refusal.
 QEL_EXPORT void* qel_serv_allocate(size_t bytes, size_t alignment) {
-  if (refused()) return nullptr;
-  const size_t rounded = (bytes + !bytes + alignment - 1) / alignment * alignment;
+  if (refused() || !bytes) return nullptr;
+  const size_t rounded = (bytes + alignment - 1) / alignment * alignment;
   void* const block = rounded < bytes ? nullptr : allocate(rounded, alignment);
   live_blocks += block != nullptr;
   return block;

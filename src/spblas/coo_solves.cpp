@@ -7,7 +7,7 @@ namespace qel::spblas {
 namespace {
 
 // Divides by one value. Complex quotients are x * conj(d) / |d|^2 in double precision: `c` divides,
-// `z` multiplies by an inverse, with d scaled by a power of two so that its squares stay in range.
+// `z` multiplies by an inverse, with x and d scaled by a power of two so that all stays in range.
 template <class T>
 struct Divisor {
   T value;
@@ -33,9 +33,9 @@ struct Divisor<T> {
   Vec<ComplexDouble, N> operator()(Vec<ComplexDouble, N> x) const {
     using V = Vec<ComplexDouble, N>;
     const V plus = splat<V>(ComplexDouble{re, re}), turned = splat<V>(ComplexDouble{im, -im});
+    if constexpr (std::same_as<T, ComplexDouble>) x.v *= scale;
     const V product{x.v * plus.v + swap_parts(x).v * turned.v};
-    if constexpr (std::same_as<T, ComplexFloat>) return {product.v / square};
-    return {product.v * inverse * scale};
+    return {std::same_as<T, ComplexFloat> ? product.v / square : product.v * inverse};
   }
   Vec<ComplexFloat, 2> operator()(Vec<ComplexFloat, 2> x) const {
     const Vec<double, 4> wide = widened(Vec<float, 4>{x.v});
@@ -86,7 +86,7 @@ struct SortedRows {
             const Int r = a.row[i], c = a.column[i];
             if (beside(r)(c))
               take(r - t.base, i);
-            else if (r == c)
+            else if (r == c && !t.unit)
               diagonal.data[r - t.base] = a.value[i];
           }
         },

@@ -230,10 +230,12 @@ template <int count, class T, class Int, class X, class Y>
     const Row<T, Int> row = a[r];
     const Int own = r + base;
     const int64_t in_blocks = block > 0 && row.count > 0 ? row.count - row.count % block : 0;
-    Part result[count], apart[count] = {};
+    Part result[count], apart[count];
 #pragma GCC unroll 8
-    for (int p = 0; p < count; ++p)
+    for (int p = 0; p < count; ++p) {
       result[p] = overwrite ? Part{} : scaled(load<Part>(y.at(r, p)), splat<Part>(beta));
+      apart[p] = -Part{};  // -0 changes nothing that it is added to
+    }
     const auto next = [&](int64_t i) {
       while (i < row.count && row.column[i] != own) ++i;
       return i;

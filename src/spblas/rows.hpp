@@ -145,9 +145,10 @@ inline void add_identity(int64_t m, T alpha, const T* x, T* y) {
 
 }  // namespace qel::spblas
 
-// Exports a product with one vector through multiply<variant>() of the including file.
+// Exports a product with one vector through multiply<variant>() of the including file. Sizes are
+// handed on by address: what a kernel does not need may be null.
 #define QEL_CSR_MVOUT(name, build, Int, p, T)                                   \
   QEL_EXPORT void build##p##csr##name##__mvout_par(QEL_CSR_MVOUT_PAR(T, Int)) { \
     qel::spblas::multiply<qel::spblas::variant(#name), T, Int>(                 \
-        *first, *last, *m, *k, *alpha, {val, indx, pntrb, pntre}, x, y, *beta); \
+        *first, *last, m, k, *alpha, {val, indx, pntrb, pntre}, x, y, *beta);   \
   }

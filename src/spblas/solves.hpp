@@ -326,10 +326,11 @@ template <int count, class T, class Int, class Panel>
     }
     if constexpr (std::same_as<T, ComplexFloat>) {
       if (fours.on) {
-        const int64_t whole = beside.count & ~3, from = fours.from_end ? beside.count - whole : 0;
+        const int64_t rest = beside.count % 4, whole = beside.count - rest,
+                      from = fours.from_end ? rest : 0;
         update_rows<true>(beside.value + from, beside.column + from, whole, !t.upper, t.conjugated,
                           factor, x);
-        beside.count -= whole;
+        beside.count = rest;
         if (!fours.from_end) beside.value += whole, beside.column += whole;
       }
     }

@@ -21,7 +21,7 @@ TEST(Memory, is_aligned_or_refused) {
   const struct {
     size_t bytes, alignment;
     bool granted;
-  } cases[] = {{0, 64, true},
+  } cases[] = {{0, 64, false},
                {1, 32, true},
                {100, 4096, true},
                {100, 4 << 20, true},

@@ -495,6 +495,7 @@ TYPED_TEST(SparseProducts, fill_arrays_of_the_caller) {
       routine<Int, SparseStatus(QEL_SPARSE_SP2M(Int), Stage, Handle*, uint32_t)>("d_do_sp2m");
   const SparseOp n = SparseOp::none;
   ASSERT_EQ(make(n, &general, &a.handle, n, &general, &b.handle, &c), success);
+  EXPECT_EQ(c->matrix->index_base, 1);
   EXPECT_EQ(multiply(n, &general, &a.handle, n, &general, &b.handle, Stage::finish, c, 1),
             internal_error);
   EXPECT_EQ(multiply(n, &general, &a.handle, n, &general, &b.handle, Stage::whole, c, 0),

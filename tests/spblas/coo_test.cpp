@@ -87,7 +87,12 @@ std::vector<Entry<T>> some_entries(const KernelName& name, int64_t m, int64_t k,
     if (r >= m) r = m - 1;
     if (i % 11 == 0) c = std::min(r, k - 1);
     const bool counts = name.counts(r, c);
-    if (!counts && name.shape() != 'd' && r != c) (r < c ? c : r) += 1000000;
+    if (!counts && name.shape() != 'd') {
+      if (r == c)
+        r = c += 1000000;
+      else
+        (r < c ? c : r) += 1000000;
+    }
     entries.push_back({r, c, counts ? random.value<T>() : poison<T>()});
   }
   return entries;
@@ -359,11 +364,12 @@ TYPED_TEST(CooKernels, take_the_diagonal_by_its_rule) {
   EXPECT_EQ(y(0, 0), 0.125);
   EXPECT_EQ(y(1, 0), 1);
 
-  const double huge = 1e200;
-  Dense<ComplexDouble> z(1, 1, true, {huge, huge});
-  Solve{{"ntln", 0}, false}(Int{1}, Int{1}, std::vector<Entry<ComplexDouble>>{{0, 0, {huge, huge}}},
-                            z);
-  EXPECT_LE(distance(z(0, 0), {1, 0}, 1), 4);
+  for (const double size : {1e200, 1.7e308, 1e-200, 5e-324}) {
+    Dense<ComplexDouble> z(1, 1, true, {size, size});
+    Solve{{"ntln", 0}, false}(Int{1}, Int{1},
+                              std::vector<Entry<ComplexDouble>>{{0, 0, {size, size}}}, z);
+    EXPECT_LE(distance(z(0, 0), {1, 0}, 1), 4) << size;
+  }
 }
 
 // Without entries only beta and the unit diagonal take effect, without columns nothing does. A zero

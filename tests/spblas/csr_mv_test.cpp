@@ -30,9 +30,10 @@ struct Product : KernelName {
         f(&m, &k, &alpha, a.val.data(), a.indx.data(), a.begin.data(), a.end.data(), x, y, &beta);
     } else if (const auto f = find<void(QEL_CSR_MVOUT_PAR(T, Int))>(name())) {
       const Int skipped = from_first() ? first - 1 : 0;
-      const bool sized = shape() != 't';  // the others take null
+      // What the kernel does not need is null.
+      const bool by_average = letters == "ng__" && std::same_as<T, double> && sizeof(Int) == 4;
       k -= skipped;
-      f(&first, &last, sized ? &m : nullptr, sized ? &k : nullptr, &alpha, a.val.data(),
+      f(&first, &last, by_average ? &m : nullptr, by_rows() ? nullptr : &k, &alpha, a.val.data(),
         a.indx.data(), a.begin.data(), a.end.data(), x + skipped, y + skipped, &beta);
     }
   }
@@ -232,10 +233,11 @@ TEST(CsrOrder, groups_the_terms_of_a_triangle) {
                                   {"ntlu", 1, 16, 0, 4, 8, 1}});
   expect_groups<double, int32_t>({{"ntln", 0, 16, 0, 4, 8, 0}});
   expect_groups<float, int64_t>({{"ntln", 0, 32, 0, 8, 16, 0}, {"ntln", 0, 32, 0, 1, 8, 1}});
-  // Groups behind the rounds go on in the first accumulator, or have a round of their own; single
+  // Groups behind the rounds go on in the lanes of their sum, or have a round of their own; single
   // terms have a sum of their own, or go on.
-  expect_groups<float, int32_t>({{"ntln", 0, 40, 0, 32, 8, 0},
-                                 {"ntln", 1, 40, 0, 32, 8, 1},
+  expect_groups<float, int32_t>({{"ntln", 0, 40, 0, 32, 8, 1},
+                                 {"ntln", 0, 40, 0, 32, 1, 0},
+                                 {"ntln", 1, 40, 0, 32, 1, 1},
                                  {"ntln", 0, 34, 32, 0, 33, 1},
                                  {"ntln", 1, 34, 32, 0, 33, 0}});
   expect_groups<ComplexDouble, int64_t>({{"stln", 0, 16, 0, 4, 8, 0}});

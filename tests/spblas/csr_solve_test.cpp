@@ -144,6 +144,27 @@ TYPED_TEST(CsrSolve, takes_a_missing_diagonal_for_zero) {
     }
 }
 
+// Row 1 is empty, whether it ends where it begins or before.
+TYPED_TEST(CsrSolve, passes_over_a_row_that_ends_before_it_begins) {
+  using Int = TypeParam;
+  for_all_solves<Int>([]<class T>(const Solve<T, Int>& solve) {
+    if (solve.letters[3] == 'n') return;
+    Random random;
+    std::vector<Entry<T>> entries;
+    for (const int64_t r : {0, 2})
+      for (int64_t c = 0; c < 3; ++c) entries.push_back({r, c, random.value<T>()});
+    Stored<T, Int> a(3, solve.base, 0, entries, 0);
+    const Matrix<T> b(3, 3, 3, random);
+    Matrix<T> x = b, y = b;
+    solve(T{1}, a, x.data());
+    solve(2, 3, T{1}, a, x, 0);
+    a.end[1] -= 1;
+    solve(T{1}, a, y.data());
+    solve(2, 3, T{1}, a, y, 0);
+    EXPECT_TRUE(x.all == y.all) << letter<T> << solve.letters << solve.base;
+  });
+}
+
 TYPED_TEST(CsrSolve, divides_by_complex_numbers_of_any_size) {
   using Int = TypeParam;
   for (const char* letters : {"ntln", "ctln", "cd_n"})

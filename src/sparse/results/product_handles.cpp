@@ -291,7 +291,9 @@ SparseStatus sypr(SparseOp op, const SparseMatrixHandle<Int>* a, const SparseMat
   }                                                                                         \
   QEL_EXPORT SparseStatus qel_sparse_##p##_do_sp2m_allocate_C_handle_##w##_avx2(            \
       QEL_SPARSE_SP2M(Int), SparseMatrixHandle<Int>** out) {                                \
-    return new_result(value_type_of<T>, *a, out);                                           \
+    QEL_TRY(new_result(value_type_of<T>, *a, out));                                         \
+    (*out)->matrix->index_base = a->matrix->index_base & b->matrix->index_base;             \
+    return SparseStatus::success;                                                           \
   }                                                                                         \
   QEL_EXPORT SparseStatus qel_sparse_##p##_update_C_handle_data_for_matmat_##w##_avx2(      \
       SparseMatrixHandle<Int>* a, SparseMatrixHandle<Int>* b, SparseMatrixHandle<Int>* c) { \

@@ -41,14 +41,14 @@ template <class T, class Int, bool conjugated>
 }
 
 template <Variant v, class T, class Int>
-inline void multiply(Int first, Int last, Int m, Int k, T alpha, const Csr<T, Int>& a, const T* x,
-                     T* y, T beta) {
+inline void multiply(Int first, Int last, const Int* m, const Int* k, T alpha, const Csr<T, Int>& a,
+                     const T* x, T* y, T beta) {
   constexpr bool conjugated = is_conjugated(v.op);
   if constexpr (is_transposed(v.op)) {
-    scale_result(k, beta, y);
+    scale_result(*k, beta, y);
     scatter_by_average<T, Int, conjugated>(first, last, alpha, a, x, y - v.base);
   } else if constexpr (std::same_as<T, double> && sizeof(Int) == 4) {
-    gather_by_average(first, last, m, alpha, a, x - v.base, y, beta);
+    gather_by_average(first, last, *m, alpha, a, x - v.base, y, beta);
   } else {
     gather_rows<conjugated, 1>({int64_t{first} - 1, last}, a, alpha,
                                SeparateColumns<const T>{x - v.base, 0}, SeparateColumns<T>{y, 0},

@@ -87,8 +87,8 @@ template <class T, class Int, bool conjugated, Mirror mirror, SumPlan order>
 }
 
 template <Variant v, class T, class Int>
-inline void multiply(Int first, Int last, Int, Int k, T alpha, const Csr<T, Int>& a, const T* x,
-                     T* y, T beta) {
+inline void multiply(Int first, Int last, const Int*, const Int* k, T alpha, const Csr<T, Int>& a,
+                     const T* x, T* y, T beta) {
   constexpr bool hermitian = v.shape == Shape::hermitian;
   constexpr bool antisymmetric = v.shape == Shape::antisymmetric;
   constexpr bool conjugated = Complex<T> && v.op != Op::none;
@@ -97,7 +97,7 @@ inline void multiply(Int first, Int last, Int, Int k, T alpha, const Csr<T, Int>
                           : v.unit      ? Diagonal::unit
                                         : Diagonal::stored,
                           conjugated != hermitian, antisymmetric};
-  scale_result(k, beta, y);
+  scale_result(*k, beta, y);
   // These take x and y from the row `first` on.
   constexpr bool from_first = v.shape == Shape::symmetric && v.op == Op::none && v.upper && !v.unit;
   const int64_t origin = v.base + (from_first ? int64_t{first} - 1 : 0);
