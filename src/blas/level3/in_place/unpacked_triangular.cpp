@@ -213,6 +213,31 @@ struct Triangular {
     });
     if (transposed && !is_one(alpha)) scale(m, n, alpha, b, ldb);
   }
+  // The same for real elements, with a register of rows from every column.
+  [[gnu::flatten]] void solve_right_few() const {
+    using V = Vec<T>;
+    const bool transposed = is_transposed(op);
+    V x[few_rows];
+    for (int64_t i = 0; i < m; i += V::lanes) {
+      for (int64_t k = 0; k < n; ++k) {
+        x[k] = load_repeated<V>(b + i + k * ldb, m - i);
+        if (!transposed) x[k] = x[k] * splat<V>(alpha);
+      }
+      each_index(n, op_upper(), [&](int64_t j) {
+        const Rows others = beside_diagonal(op_upper() ? Uplo::upper : Uplo::lower, j, n);
+        V sum = x[j];
+        each_index(others.count(), !transposed || !upper(), [&](int64_t k) {
+          k += others.begin;
+          sum = fnma(splat<V>(op_element(k, j)), x[k], sum);
+        });
+        x[j] = unit() ? sum : sum / splat<V>(op_element(j, j));
+      });
+      for (int64_t k = 0; k < n; ++k) {
+        if (transposed) x[k] = x[k] * splat<V>(alpha);
+        store_partial(b + i + k * ldb, x[k], m - i);
+      }
+    }
+  }
   // Column k is taken out of the others in pairs of columns; one without a partner goes by eight
   // rows instead of four.
   int pair_group(int64_t j, int64_t k) const {
@@ -291,6 +316,8 @@ void trsm_unpacked(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n,
   const bool left = side == Side::left;
   const Triangular<T, FullTriangle<const T>> problem{
       op, diag, m, n, alpha, {a, left ? m : n, lda, uplo}, b, ldb};
+  if constexpr (!Complex<T>)
+    if (!left && n <= problem.few_rows) return problem.solve_right_few();
   if (!left) return problem.solve_right();
   // One column alone would leave most lanes idle.
   if (m <= (n > 1 ? problem.few_rows : Complex<T> ? 0 : 16)) return problem.solve_few_rows();
@@ -306,9 +333,9 @@ void trsm_last_rows(Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, int64_t s
   const int64_t first = forward ? solved : 0, known = forward ? 0 : rest;
   const T* const factor = is_transposed(op) ? a + known + first * lda : a + first + known * lda;
   const T* const triangle = a + first * (lda + 1);
-  const T one{1};
+  const T one{1}, minus{-1};  // -one would have a negative zero
   if (solved > most_terms_in_lanes<T>(op)) {
-    gemm_unpacked(op, Op::none, rest, n, solved, -one, factor, lda, b + known, ldb, one, b + first,
+    gemm_unpacked(op, Op::none, rest, n, solved, minus, factor, lda, b + known, ldb, one, b + first,
                   ldb);
     return trsm_unpacked(Side::left, uplo, op, diag, rest, n, one, triangle, lda, b + first, ldb);
   }
@@ -317,7 +344,7 @@ void trsm_last_rows(Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, int64_t s
       .solve_few_rows([=](const T* rows, int columns, Vec<T>* x) {
         Vec<T> others[most_terms_in_lanes<T>(Op::none)];
         load_columns(int(solved), rows - first + known, ldb, columns, others);
-        multiply_rows(op, int(rest), solved, -one, factor, lda, others, one, x);
+        multiply_rows(op, int(rest), solved, minus, factor, lda, others, one, x);
       });
 }
 

@@ -112,22 +112,28 @@ void move_columns(T* c, int64_t ldc, V* x) {
   }
 }
 
+// Puts h solved rows at depth step s of the panels of B.
+template <int h, class T>
+inline void store_panels(const Vec<T>* x, T* b, int64_t depth, int64_t s) {
+  constexpr int width = tile_columns<T>;
+  for (int j = 0; j < Vec<T>::lanes; j += width)
+    for (int i = 0; i < h; ++i)
+      store(b + j * depth + (s + i) * width,
+            load<Vec<T, width>>(reinterpret_cast<const T*>(x + i) + j));
+}
+
 // The columns of C are the lines; their solution also goes to depth step s of the panels of B.
 template <bool forward, int h, class T>
 [[gnu::noinline, gnu::flatten]] void solve_rows(const T* panel, T* c, int64_t ldc, T* b,
                                                 int64_t depth, int64_t s) {
   using V = Vec<T>;
-  constexpr int vectors = 2, width = tile_columns<T>;
+  constexpr int vectors = 2;
   V x[vectors * h];
   for (int v = 0; v < vectors; ++v) move_columns<true, h>(c + v * V::lanes * ldc, ldc, x + v * h);
   substitute<h, vectors>(forward, panel, x);
   for (int v = 0; v < vectors; ++v) {
     move_columns<false, h>(c + v * V::lanes * ldc, ldc, x + v * h);
-    for (int j = 0; j < V::lanes; j += width) {
-      T* const out = b + (v * V::lanes + j) * depth + s * width;
-      for (int i = 0; i < h; ++i)
-        store(out + i * width, load<Vec<T, width>>(reinterpret_cast<const T*>(&x[v * h + i]) + j));
-    }
+    store_panels<h>(x + v * h, b + v * V::lanes * depth, depth, s);
   }
 }
 // The same for up to V::lanes columns, or for fewer rows than a vector has.
@@ -138,6 +144,7 @@ template <int h, class T>
   load_columns(h, c, ldc, int(n), x);
   substitute<h, 1>(forward, panel, x);
   store_columns(h, c, ldc, int(n), x);
+  if (n == Vec<T>::lanes) return store_panels<h>(x, b, depth, s);
   for_each_panel<tile_columns<T>>(n, [&](auto w, int64_t j) {
     pack<T, tile_columns<T>>(h, w, c + j * ldc, ldc, T{1}, b + j * depth + s * w, true, false);
   });
