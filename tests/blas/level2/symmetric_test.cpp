@@ -1,7 +1,7 @@
 #include "kernel_api/level2.hpp"
 #include "tests/blas/level2/support.hpp"
 #include "tests/blas/triangles.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {
