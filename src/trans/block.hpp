@@ -17,7 +17,7 @@ inline constexpr size_t cached_result = 4 << 20;
 
 template <bool streamed, class T, int N>
 inline void put(T* p, Vec<T, N> x) {
-  if constexpr (streamed)
+  if constexpr (streamed && sizeof x == 32)
     _mm256_stream_si256(reinterpret_cast<__m256i*>(p), (__m256i)x.v);
   else
     store(p, x);
@@ -39,18 +39,23 @@ template <bool streamed, class T, class Value>
 inline void write_line(size_t n, T* out, Value value) {
   using V = Vec<T>;
   size_t k = 0;
-  if constexpr (streamed)
+  if constexpr (streamed) {  // whole cache lines only: others would be read first
     for (const size_t head = std::min(n, until_line(out)); k < head; ++k) out[k] = value(T{}, k);
-  for (; k + V::lanes <= n; k += V::lanes) put<streamed>(out + k, value(V{}, k));
+    for (; k + 2 * V::lanes <= n; k += 2 * V::lanes) {
+      put<true>(out + k, value(V{}, k));
+      put<true>(out + k + V::lanes, value(V{}, k + V::lanes));
+    }
+  }
+  for (; k + V::lanes <= n; k += V::lanes) store(out + k, value(V{}, k));
   for (; k < n; ++k) out[k] = value(T{}, k);
 }
 
 // `rows` by `columns` register tiles, transposed. Two tiles below each other are written as whole
 // cache lines; a block of two by two reads whole lines as well.
-template <class T, int rows, int columns>
+template <class T, int rows, int columns, int lanes = Vec<T>::lanes>
 struct Block {
-  static constexpr int lanes = Vec<T>::lanes, height = rows * lanes, width = columns * lanes;
-  Vec<T> tile[columns][rows][lanes];
+  static constexpr int height = rows * lanes, width = columns * lanes;
+  Vec<T, lanes> tile[columns][rows][lanes];
 
   template <class Map>
   [[gnu::always_inline]] void read_transposed(Map map, const T* a, size_t lda) {
@@ -60,7 +65,7 @@ struct Block {
       for (int j = 0; j < columns; ++j) {
         load_transposed(a + i * lanes * lda + j * lanes, lda, tile[j][i]);
 #pragma GCC unroll 8
-        for (Vec<T>& x : tile[j][i]) x = map(x);
+        for (auto& x : tile[j][i]) x = map(x);
       }
   }
   template <bool streamed = false>

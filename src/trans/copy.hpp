@@ -51,9 +51,9 @@ inline constexpr size_t lines_in_turn = 512;
 
 // Needs at least one block in both directions. The last block of a line is moved back to end with
 // it, and the second one to begin with a cache line of B: what blocks share is written twice alike.
-template <int tiles, class T, class Map>
+template <int tiles, int lanes, class T, class Map>
 void transpose_blocks(Lines shape, Map map, const T* a, size_t lda, T* b, size_t ldb) {
-  using Tiles = Block<T, tiles, 1>;
+  using Tiles = Block<T, tiles, 1, lanes>;
   constexpr size_t height = Tiles::height, width = Tiles::width;
   const auto [m, n] = shape;
   const size_t head = is_aligned(b) ? until_line(b) % height : 0;
@@ -94,40 +94,37 @@ void transpose_squares(Lines shape, Map map, const T* a, size_t lda, T* b, size_
     }
 }
 
-// And for large results: every line of B takes 512 bytes in one go, by way of a tile that stays in
-// the first cache. Meanwhile the next tile is fetched.
+// And for large results: every line of B takes a few hundred bytes in one go, by way of a tile that
+// stays in the first cache. Meanwhile the next tile is fetched. Each piece ends with a cache line
+// of B, wherever that is: the next tile reads what is left once more.
 template <class T, class Map>
 void transpose_tiles(Lines shape, Map map, const T* a, size_t lda, T* b, size_t ldb) {
-  using Tiles = Block<T, 2, 1>;
-  constexpr size_t length = 512 / sizeof(T), count = 256 / sizeof(T);
-  alignas(cache_line) T tile[count * length];
+  constexpr size_t line = cache_line / sizeof(T), length = std::min<size_t>(64, 512 / sizeof(T));
+  constexpr size_t count = 16384 / sizeof(T) / length, pitch = length + line;
+  constexpr size_t elements_in_turn = 4096 / sizeof(T);  // of a line of A, a page
+  alignas(cache_line) T tile[count * pitch];
   const auto [m, n] = shape;
-  const size_t head_of_a = until_line(a), head_of_b = until_line(b);
-  const auto read_tile = [&](Lines part, const T* from) {
-    if (part.count < length || part.length < count)
-      return transpose(part, map, Strided<const T>{from, lda, 1}, Strided<T>{tile, length, 1});
-    for (size_t line = 0; line < length; line += Tiles::height)
-      for (size_t k = 0; k < count; k += Tiles::width) {
-        Tiles block;
-        block.read_transposed(map, from + line * lda + k, lda);
-        block.write(tile + k * length + line, length);
-      }
-  };
+  const size_t overlap = ldb % line ? line : 0;
+  const size_t head_of_a = until_line(a), head_of_b = overlap ? 0 : until_line(b);
   for (size_t begin = 0, end; begin < n; begin = end) {
-    end = std::min(n, begin == 0 && head_of_a ? head_of_a : begin + lines_in_turn);
+    end = std::min(n, begin == 0 && head_of_a ? head_of_a : begin + elements_in_turn);
     for (size_t i = 0, next; i < m; i = next) {
       next = std::min(m, i == 0 && head_of_b ? head_of_b : i + length);
+      const size_t height = std::min(m, next + overlap) - i;
       for (size_t j = begin; j < end; j += count) {
-        const Lines part{next - i, std::min(count, end - j)};
-        read_tile(part, a + i * lda + j);
+        const Lines part{height, std::min(count, end - j)};
+        transpose(part, map, Strided<const T>{a + i * lda + j, lda, 1}, Strided<T>{tile, pitch, 1});
         const T* ahead = j + count < end ? a + i * lda + j + count : a + next * lda + begin;
         for (size_t k = 0; k < part.length; ++k) {
-          for (size_t line = 0; line < length / count; ++line, ahead += lda)
-            for (size_t at = 0; at < count; at += cache_line / sizeof(T))
-              __builtin_prefetch(ahead + at, 0, 2);
-          write_line<true>(part.count, b + (j + k) * ldb + i,
-                           [line = tile + k * length](auto v, size_t at) {
-                             return load<decltype(v)>(line + at);
+          for (size_t row = 0; row < length / count; ++row, ahead += lda)
+            for (size_t at = line - 1; at < count; at += line) __builtin_prefetch(ahead + at, 0, 2);
+          T* const out = b + (j + k) * ldb + i;
+          const size_t shift = overlap ? until_line(out) : 0;
+          const size_t first = i == 0 ? 0 : std::min(shift, height);
+          const size_t last = std::min(height, next - i + shift);
+          write_line<true>(last - first, out + first,
+                           [from = tile + k * pitch + first](auto v, size_t at) {
+                             return load<decltype(v)>(from + at);
                            });
         }
       }
@@ -138,21 +135,26 @@ void transpose_tiles(Lines shape, Map map, const T* a, size_t lda, T* b, size_t 
 
 template <class T, class Map>
 void transpose(Lines shape, Map map, Strided<const T> a, Strided<T> b) {
-  constexpr size_t lanes = Vec<T>::lanes;
+  constexpr size_t lanes = Vec<T>::lanes, half = std::max<size_t>(lanes / 2, 2);
   const auto [m, n] = shape;
-  const bool dense = a.stride == 1 && b.stride == 1 && n >= lanes;
+  const size_t size = m * n * sizeof(T), distance = b.ld * sizeof(T);
+  const bool dense = a.stride == 1 && b.stride == 1;
   // Lines of B at such a distance push each other out of the caches.
-  const bool crowded = dense && b.ld * sizeof(T) % 2048 == 0 && std::min(m, n) >= 2 * lanes;
+  const bool crowded = distance % 2048 == 0 && std::min(m, n) >= 2 * lanes;
+  // Up to a point single cache lines do as well, if they are whole and not crowded.
+  const bool large = size >= cached_result * (distance % cache_line == 0 && distance % 256 ? 4 : 1);
   // Two tiles of eight by eight fill the registers: that pays beyond the first cache only.
-  const bool single = sizeof(T) == 4 && m * n * sizeof(T) < 64 << 10;
-  if (crowded && m * n * sizeof(T) <= 2 * cached_result)
-    transpose_squares(shape, map, a.at, a.ld, b.at, b.ld);
-  else if (crowded && is_aligned(b.at))
+  const bool single = sizeof(T) == 4 && size < 64 << 10;
+  if (dense && large && m >= 64 && n >= 2 * lanes && is_aligned(b.at))
     transpose_tiles(shape, map, a.at, a.ld, b.at, b.ld);
-  else if (dense && m >= 2 * lanes && !single)
-    transpose_blocks<2>(shape, map, a.at, a.ld, b.at, b.ld);
-  else if (dense && m >= lanes)
-    transpose_blocks<1>(shape, map, a.at, a.ld, b.at, b.ld);
+  else if (dense && crowded)
+    transpose_squares(shape, map, a.at, a.ld, b.at, b.ld);
+  else if (dense && m >= 2 * lanes && n >= lanes && !single)
+    transpose_blocks<2, lanes>(shape, map, a.at, a.ld, b.at, b.ld);
+  else if (dense && std::min(m, n) >= lanes)
+    transpose_blocks<1, lanes>(shape, map, a.at, a.ld, b.at, b.ld);
+  else if (dense && std::min(m, n) >= half)
+    transpose_blocks<1, half>(shape, map, a.at, a.ld, b.at, b.ld);
   else
     transpose_elements(shape, map, a, b);
 }

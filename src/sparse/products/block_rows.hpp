@@ -287,8 +287,9 @@ struct BlockRows {
   [[gnu::always_inline]] void gather(int64_t i, Start r, const Sides& side, int64_t apart) const {
     // Of several diagonal blocks in a row only the first counts.
     const bool first_only = !use.optimised && !use.lower && !use.upper;
-    // In optimised kernels alpha plays no part in a row without blocks, but for sizes 2 and 3.
-    bool ones = use.identity, scales = !use.optimised || small;
+    // In a row without blocks alpha plays no part in optimised kernels, but for sizes 2 and 3, nor
+    // where the diagonal blocks alone count.
+    bool ones = use.identity, scales = use.optimised ? small : !first_only;
     T* const to = y + i * b + r;
     V sum[1][regs] = {};
     if (use.adds) spblas::load_rows(to, 0, b - r, sum);
@@ -323,7 +324,7 @@ struct BlockRows {
     const V factor = splat<V>(alpha), old = splat<V>(beta);
     const bool overwrite = is_zero(beta);
     const V was = overwrite ? V{} : load_count<V>(to, count);
-    if (!scales) return mul(old, was);
+    if (!scales) return overwrite ? V{} : mul(old, was);
     return overwrite ? mul(factor, sum) : combined<false>(sum, factor, was, old);
   }
 
