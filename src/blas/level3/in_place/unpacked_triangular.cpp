@@ -213,30 +213,51 @@ struct Triangular {
     });
     if (transposed && !is_one(alpha)) scale(m, n, alpha, b, ldb);
   }
-  // The same for real elements, with a register of rows from every column.
-  [[gnu::flatten]] void solve_right_few() const {
+  // The same with registers of rows from every column.
+  void solve_right_few() const {
+    int64_t i = 0;
+    for (; m - i > Vec<T>::lanes; i += 2 * Vec<T>::lanes) solve_rows<2>(i);
+    if (i < m) solve_rows<1>(i);
+  }
+  template <int vectors>
+  [[gnu::flatten]] void solve_rows(int64_t first) const {
     using V = Vec<T>;
     const bool transposed = is_transposed(op);
-    V x[few_rows];
-    for (int64_t i = 0; i < m; i += V::lanes) {
-      for (int64_t k = 0; k < n; ++k) {
-        x[k] = load_repeated<V>(b + i + k * ldb, m - i);
-        if (!transposed) x[k] = x[k] * splat<V>(alpha);
-      }
-      each_index(n, op_upper(), [&](int64_t j) {
-        const Rows others = beside_diagonal(op_upper() ? Uplo::upper : Uplo::lower, j, n);
-        V sum = x[j];
-        each_index(others.count(), !transposed || !upper(), [&](int64_t k) {
-          k += others.begin;
-          sum = fnma(splat<V>(op_element(k, j)), x[k], sum);
-        });
-        x[j] = unit() ? sum : sum / splat<V>(op_element(j, j));
+    V x[few_rows][vectors];
+    const auto each_vector = [&](const auto& step) {
+#pragma GCC unroll 2
+      for (int v = 0; v < vectors; ++v) step(v, first + v * V::lanes);
+    };
+    for (int64_t k = 0; k < n; ++k)
+      each_vector([&](int v, int64_t i) {
+        x[k][v] = load_repeated<V>(b + i + k * ldb, m - i);
+        if (!transposed && !is_one(alpha)) x[k][v] = scaled(x[k][v], splat<V>(alpha));
       });
-      for (int64_t k = 0; k < n; ++k) {
-        if (transposed) x[k] = x[k] * splat<V>(alpha);
-        store_partial(b + i + k * ldb, x[k], m - i);
-      }
-    }
+    each_index(n, op_upper(), [&](int64_t j) {
+      const Rows others = beside_diagonal(op_upper() ? Uplo::upper : Uplo::lower, j, n);
+      V sum[vectors];
+      each_vector([&](int v, int64_t) { sum[v] = x[j][v]; });
+      each_index(others.count(), !transposed || !upper(), [&](int64_t k) {
+        k += others.begin;
+        const V factor = splat<V>(op_element(k, j));
+        const int64_t led = transposed ? led_rows<T>(m, pair_group(j, k)) : led_rows<T>(m);
+        each_vector([&](int v, int64_t i) {
+          if constexpr (!Complex<T>)
+            sum[v] = fnma(factor, x[k][v], sum[v]);
+          else
+            sum[v] = i < led ? add_product<true>(sum[v], -factor, x[k][v])
+                             : add_product<true>(sum[v], x[k][v], -factor);
+        });
+      });
+      each_vector([&](int v, int64_t) {
+        x[j][v] = unit() ? sum[v] : divided_lanes(sum[v], op_element(j, j));
+      });
+    });
+    for (int64_t k = 0; k < n; ++k)
+      each_vector([&](int v, int64_t i) {
+        if (transposed && !is_one(alpha)) x[k][v] = scaled(x[k][v], splat<V>(alpha));
+        store_partial(b + i + k * ldb, x[k][v], m - i);
+      });
   }
   // Column k is taken out of the others in pairs of columns; one without a partner goes by eight
   // rows instead of four.
@@ -316,7 +337,7 @@ void trsm_unpacked(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n,
   const bool left = side == Side::left;
   const Triangular<T, FullTriangle<const T>> problem{
       op, diag, m, n, alpha, {a, left ? m : n, lda, uplo}, b, ldb};
-  if constexpr (!Complex<T>)
+  if constexpr (!std::same_as<T, ComplexDouble>)  // those divide one by one
     if (!left && n <= problem.few_rows) return problem.solve_right_few();
   if (!left) return problem.solve_right();
   // One column alone would leave most lanes idle.
