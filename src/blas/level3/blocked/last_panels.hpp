@@ -113,13 +113,4 @@ int64_t count_last_rows(int64_t m, int64_t n, int64_t k) {
   return std::has_single_bit(uint64_t(rows)) || n >= 64 / int64_t(sizeof(T)) || k < 32 ? 0 : rows;
 }
 
-// Calls visit(Constant<count>) for a count up to `most` that is known at run time.
-template <int most, class Visit>
-void with_count(int64_t count, const Visit& visit) {
-  if constexpr (most > 0) {
-    if (count == most) return visit(Constant<most>{});
-    with_count<most - 1>(count, visit);
-  }
-}
-
 }  // namespace qel

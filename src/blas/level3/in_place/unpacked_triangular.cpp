@@ -1,5 +1,6 @@
 #include "base/divided.hpp"
 #include "base/export.hpp"
+#include "blas/level3/blocked/panels.hpp"
 #include "blas/level3/in_place/few_rows.hpp"
 #include "blas/level3/in_place/unpacked.hpp"
 #include "blas/scale.hpp"
@@ -91,20 +92,25 @@ struct Triangular {
   template <class Prepare>
   void solve_few_rows(const Prepare& prepare) const {
     constexpr int lanes = Vec<T>::lanes;
-    int64_t j = 0;
-    for (; n - j > lanes; j += 2 * lanes) solve_lanes<2>(j, prepare);
-    if (j < n) solve_lanes<1>(j, prepare);
+    with_count<0, lanes - 1>(m < lanes ? m : 0, [&](auto rows) {
+      int64_t j = 0;
+      for (; n - j > lanes; j += 2 * lanes) solve_lanes<2, rows>(j, prepare);
+      if (j < n) solve_lanes<1, rows>(j, prepare);
+    });
   }
-  template <int vectors, class Prepare>
+  // `rows` is m, or 0 for more than the compiler should know.
+  template <int vectors, int rows, class Prepare>
   [[gnu::flatten]] void solve_lanes(int64_t j, const Prepare& prepare) const {
     using V = Vec<T>;
+    const int64_t m = rows > 0 ? rows : this->m;
     const bool transposed = is_transposed(op);
     V x[vectors][few_rows];
     const auto each_vector = [&](const auto& step) {
 #pragma GCC unroll 2
       for (int v = 0; v < vectors; ++v) {
         const int64_t first = j + v * V::lanes;
-        step(x[v], b + first * ldb, int(std::min<int64_t>(V::lanes, n - first)));
+        const bool whole = v + 1 < vectors;
+        step(x[v], b + first * ldb, whole ? V::lanes : int(std::min<int64_t>(V::lanes, n - first)));
       }
     };
     each_vector([&](V* x, const T* from, int columns) {
