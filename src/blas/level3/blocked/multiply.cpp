@@ -1,3 +1,4 @@
+#include "base/dispatch.hpp"
 #include "blas/level3/blocked/last_panels.hpp"
 
 namespace qel {
@@ -101,9 +102,9 @@ template <class T>
                                           const T* b, bool accumulate, bool strict, T* c,
                                           int64_t ldc) {
   constexpr int width = tile_columns<T>;
-  with_count<3, Vec<T>::lanes - 1>(rows, [&](auto h) {
+  with_constant<3, Vec<T>::lanes - 1>(rows, [&](auto h) {
     for (int64_t j = 0; j < n; j += width)
-      with_count<1, width>(std::min<int64_t>(width, n - j), [&](auto w) {
+      with_constant<1, width>(std::min<int64_t>(width, n - j), [&](auto w) {
         const auto kernel = strict ? multiply_last<T, h, w, true> : multiply_last<T, h, w, false>;
         kernel(k.count, {a, k.depth, k.first}, {b + j * k.depth, k.depth, k.first}, accumulate,
                c + j * ldc, ldc);

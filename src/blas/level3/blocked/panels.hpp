@@ -15,14 +15,6 @@ namespace qel {
 template <int value>
 using Constant = std::integral_constant<int, value>;
 
-// Calls visit(Constant<count>) for a count from `least` to `most`.
-template <int least, int most, class Visit>
-inline void with_count(int64_t count, const Visit& visit) {
-  if constexpr (least < most)
-    if (count < most) return with_count<least, most - 1>(count, visit);
-  visit(Constant<most>{});
-}
-
 namespace detail {
 template <int width, class Visit>
 inline void visit_rest(int64_t x, int64_t count, const Visit& visit) {
