@@ -110,7 +110,10 @@ template <class T, int h, int w, bool strict>
 template <class T>
 int64_t count_last_rows(int64_t m, int64_t n, int64_t k) {
   const int64_t rows = m % Vec<T>::lanes;
-  return std::has_single_bit(uint64_t(rows)) || n >= 64 / int64_t(sizeof(T)) || k < 32 ? 0 : rows;
+  return std::has_single_bit(uint64_t(rows)) || n >= 64 / int64_t(sizeof(T)) ||
+                 k < 4 * int64_t(sizeof(T))
+             ? 0
+             : rows;
 }
 
 }  // namespace qel
