@@ -109,11 +109,8 @@ template <class T, int h, int w, bool strict>
 // groups of their panels keep the smallest tiles busy.
 template <class T>
 int64_t count_last_rows(int64_t m, int64_t n, int64_t k) {
-  const int64_t rows = m % Vec<T>::lanes;
-  return std::has_single_bit(uint64_t(rows)) || n >= 64 / int64_t(sizeof(T)) ||
-                 k < 4 * int64_t(sizeof(T))
-             ? 0
-             : rows;
+  const int64_t rows = m % Vec<T>::lanes, few = 64 / sizeof(T), deep = 4 * sizeof(Real<T>);
+  return !std::has_single_bit(uint64_t(rows)) && n < few && k >= deep ? rows : 0;
 }
 
 }  // namespace qel

@@ -68,9 +68,9 @@ void pack_across(int64_t k, const T* source, int64_t ld, T* panel, const Change&
         for (int i = 0; i < lanes; ++i) store(panel + (p + i) * width + r, block[i]);
       }
   }
+  // In registers: complex elements that are stored part by part take long to load.
   for (; p < k; ++p)
-    for (int r = 0; r < width;
-         ++r)  // in a register: parts that are stored one by one take long to load
+    for (int r = 0; r < width; ++r)
       store(panel + p * width + r, change(load<Vec<T, 1>>(source + r * ld + p)));
 }
 
