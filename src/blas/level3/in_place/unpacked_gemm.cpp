@@ -173,8 +173,12 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
 
 // Few rows have neighbouring columns of B and C in their place; an element takes the same steps as
 // alone. That pays for updates of fewer rows than there are lanes, and for sums that are too short
-// for lanes of their own.
-constexpr int64_t few_rows = 8, short_sum = 16;
+// for lanes of their own or end in many single terms.
+constexpr int64_t few_rows = 8;
+template <class T>
+bool is_short_sum(int64_t k) {
+  return k < 16 || (k < 32 && (std::same_as<T, ComplexDouble> || k % 8 > 2));
+}
 template <Complex T>
 [[gnu::flatten]] void multiply_few_rows(Op opa, int m, int64_t n, int64_t k, T alpha, const T* a,
                                         int64_t lda, const T* b, int64_t ldb, T beta, T* c,
@@ -198,7 +202,7 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
       !is_transposed(opa) || (opa == Op::transpose && opb == Op::conjugate_transpose);
   if (updates && !is_one(beta)) scale(m, n, beta, c, ldc);
   const bool few = updates ? m < Vec<T>::lanes && k <= most_terms_in_lanes<T>(Op::none)
-                           : m < few_rows && k < short_sum;
+                           : m < few_rows && is_short_sum<T>(k);
   if (few && n > 1 && !is_transposed(opb))
     return multiply_few_rows(opa, int(m), n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   for (int64_t j = 0; j < n; ++j) {
