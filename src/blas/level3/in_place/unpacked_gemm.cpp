@@ -177,7 +177,7 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
 constexpr int64_t few_rows = 8;
 template <class T>
 bool is_short_sum(int64_t k) {
-  return k < 16 || (k < 32 && (std::same_as<T, ComplexDouble> || k % 8 > 2));
+  return k < 16 || (std::same_as<T, ComplexFloat> ? k < 48 && k % 8 > 0 : k < 32);
 }
 template <Complex T>
 [[gnu::flatten]] void multiply_few_rows(Op opa, int m, int64_t n, int64_t k, T alpha, const T* a,

@@ -181,7 +181,7 @@ struct Triangular {
   // add_dot<true> for all lanes.
   static Vec<T> less_dot(int64_t n, Vec<T> sum, const Vec<T>* b, Line<T> a) {
     using V = Vec<T>;
-    const auto term = [&](int64_t l) { return Factors<V>{-b[l], splat<V>(a[l])}; };
+    const auto term = [&](int64_t l) { return Factors<V>{-b[l], a.template repeated<V>(l)}; };
     if constexpr (Complex<T>) {
       constexpr int step = std::same_as<T, ComplexFloat> ? 8 : 4;
       return sum_across<4, V>(n / step * step, n, term, sum);
@@ -256,7 +256,8 @@ struct Triangular {
       each_vector([&](int v, int64_t) { sum[v] = x[j][v]; });
       each_index(others.count(), !transposed || !upper(), [&](int64_t k) {
         k += others.begin;
-        const V factor = splat<V>(op_element(k, j));
+        const T* const stored = transposed ? a(k).at + j : a(j).at + k;
+        const V factor = Line<T>{stored, 1, is_conjugated(op)}.template repeated<V>(0);
         const int64_t led = transposed ? led_rows<T>(m, pair_group(j, k)) : led_rows<T>(m);
         each_vector([&](int v, int64_t i) {
           if constexpr (!Complex<T>)
