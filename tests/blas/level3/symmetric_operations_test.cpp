@@ -115,17 +115,17 @@ TYPED_TEST(SymmetricOperations, get_by_without_memory) {
     for (const Uplo uplo : {Uplo::upper, Uplo::lower}) {
       EXPECT_NE(warned(1, true,
                        [&] {
-                         check_product<hermitian>(Side::left, uplo, 60, 9, T{3}, random,
+                         check_product<hermitian>(Side::left, uplo, 130, 9, T{3}, random,
                                                   symm<T, hermitian>);
                        })
                     .find(hermitian ? "HEMM:" : "SYMM:"),
                 std::string::npos);
       for (const auto& update : {+[](Uplo uplo, Beta beta, Random&random) {
-                                   check_rank_k<hermitian, T>(uplo, Op::none, 30, 9, beta, random,
+                                   check_rank_k<hermitian, T>(uplo, Op::none, 130, 9, beta, random,
                                                               syrk<T, hermitian>);
                                  },
                                  +[](Uplo uplo, Beta beta, Random&random) {
-                                   check_rank_k<hermitian, T>(uplo, Op::none, 30, 9, beta, random,
+                                   check_rank_k<hermitian, T>(uplo, Op::none, 130, 9, beta, random,
                                                               syrk_direct<T, hermitian>);
                                  }})
         warned(1, true, [&] { update(uplo, beta, random); });
