@@ -306,11 +306,6 @@ SparseStatus optimize(SparseMatrixHandle<Int>* a, HintRecord* hint) {
   }
 QEL_SPARSE_SDCZ(SOLVES)
 
-#define OPTIMIZE(w, Int, routine)                                                         \
-  QEL_EXPORT SparseStatus qel_sparse_optimize_##routine##_##w(SparseMatrixHandle<Int>* a, \
-                                                              HintRecord* hint) {         \
-    return optimize(a, hint);                                                             \
-  }
-QEL_SPARSE_WIDTHS(OPTIMIZE, csr_trsv)
-QEL_SPARSE_WIDTHS(OPTIMIZE, bsr_trsv)
-QEL_SPARSE_WIDTHS(OPTIMIZE, bsr_trsm)
+QEL_SPARSE_WIDTHS(QEL_EXPORT_OPTIMIZE, csr_trsv)
+QEL_SPARSE_WIDTHS(QEL_EXPORT_OPTIMIZE, bsr_trsv)
+QEL_SPARSE_WIDTHS(QEL_EXPORT_OPTIMIZE, bsr_trsm)

@@ -46,6 +46,11 @@ template <class T>
       if constexpr (sizeof(T) == 4) one_by_one();
       x[i] = mul(factor, x[i]);
     }
+  } else if (Complex<T> && 2 * magnitude(pivot) < lamch<Real<T>>::safmin) {
+    // The quotients take the inverse of a sum, which is no number here unless all is scaled.
+    constexpr Real<T> scale = 1 / lamch<Real<T>>::safmin;
+    const SmithDivisor<T> scaled(scaled_by(pivot, scale), Tie::imaginary);
+    for (int64_t i = 0; i < n; ++i) x[i] = scaled.quotient(scaled_by(x[i], scale));
   } else {
     for (int64_t i = 0; i < n; ++i) x[i] = divisor.quotient(x[i]);
   }

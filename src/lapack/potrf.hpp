@@ -326,9 +326,10 @@ int64_t factor_fixed(std::integral_constant<int, n>, T* a, int64_t down, int64_t
     T* const column = a + j * right;
 #pragma GCC unroll 10
     for (int64_t i = j; i < n; ++i) x[i][j] = reduced<T, uplo, test>(x, i, j);
-    const Real<T> size = real_part(x[j][j]), root = std::sqrt(size), factor = 1 / root;
-    const bool positive = size > 0;
-    column[j * down] = T{positive ? root : size};
+    Real<T> root = real_part(x[j][j]), factor = 1;
+    const bool positive = root > 0;
+    if (positive) root = std::sqrt(root), factor = 1 / root;
+    column[j * down] = T{root};
     if (!positive && test == PivotTest::first) return j + 1;
     // In double precision a single element beside its pivot is divided.
     const bool divide = std::same_as<T, double> && test == PivotTest::first && n <= 5 && j == n - 2;

@@ -39,10 +39,10 @@ void transpose_square_share(size_t n, Map map, T* ab, size_t ld, size_t worker, 
   const bool far = n * ld * sizeof(T) > 1 << 20;  // than the caches of one core reach
   const auto exchange = [=](size_t i, size_t j) __attribute__((always_inline)) {
     T *const a = ab + (i * ld + j) * edge, *const b = ab + (j * ld + i) * edge;
-    if (far)  // fetch for the next i
+    if (far)  // fetch for the next i; what else its first elements need came for the block beside
       for (size_t line = 0; line < edge; ++line) {
-        __builtin_prefetch(a + (edge + line) * ld, 0, 2);
-        __builtin_prefetch(b + edge + line * ld, 0, 2);
+        __builtin_prefetch(a + (edge + line) * ld + edge - 1, 0, 2);
+        __builtin_prefetch(b + edge + line * ld + edge - 1, 0, 2);
       }
     exchange_blocks(map, a, b, ld);
   };
@@ -52,8 +52,8 @@ void transpose_square_share(size_t n, Map map, T* ab, size_t ld, size_t worker, 
       const size_t first = g * group, height = std::min(group, blocks - first);
       const size_t other = (g + d) % groups * group, end = std::min(other + group, blocks);
       // Loads that follow stores a multiple of a page away wait for them: along a diagonal neither
-      // block stays in its column.
-      const bool diagonal = d > 0 && ld * sizeof(T) % 4096 == 0;
+      // block stays in its column. One element more between the lines is as bad.
+      const bool diagonal = d > 0 && ld * sizeof(T) % 4096 <= sizeof(double);
       for (size_t i = 0; i < height; ++i)
         if (diagonal)
           for (size_t j = other; j < end; ++j) exchange(first + (i + j) % height, j);

@@ -127,6 +127,13 @@ inline V combined(V sum, V alpha, V old, V beta) {
 
 // ---- general matrices: every block counts ----
 
+// Not by `= {}`: the compiler would use a string instruction, which takes longer than a block.
+template <class V, int lines, int regs>
+[[gnu::always_inline]] inline void clear(V (&sum)[lines][regs]) {
+#pragma GCC unroll 16
+  for (int i = 0; i < lines * regs; ++i) sum[i / regs][i % regs] = V{};
+}
+
 // Lines that are added together: as many as 16 registers hold.
 template <class V, int n>
 inline constexpr int line_rows = [] {
@@ -161,7 +168,8 @@ template <bool by_columns, class T, class Size>
   const bool overwrite = is_zero(beta);
   const auto strip = [&](int64_t i, auto r) __attribute__((always_inline)) {
     const int64_t begin = a.begin(i), end = a.end(i);
-    V sum[rows / L] = {}, line[rows][regs] = {};
+    V sum[rows / L] = {}, line[rows][regs];
+    clear(line);
     for (int64_t p = begin; p < end; ++p) {
       const T* const from = x + a.column(p) * b;
       const auto block = a.block(p, b);

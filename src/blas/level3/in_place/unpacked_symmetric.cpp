@@ -2,10 +2,10 @@
 
 #include "base/dispatch.hpp"
 #include "base/export.hpp"
-#include "blas/level3/columns.hpp"
 #include "blas/level3/in_place/unpacked.hpp"
 #include "blas/level3/in_place/unpacked_rows.hpp"
 #include "blas/scale.hpp"
+#include "simd/columns.hpp"
 
 namespace qel {
 namespace {
