@@ -38,11 +38,18 @@ void dgtts2(benchmark::State& state) {
     qel_lapack_ps_avx2_dgtts2(&plain, &n, &columns, off, d, off, off, ipiv.data(), b, &n);
   });
 }
+void dgtsv_small(benchmark::State& state) {
+  solves(state, [](int64_t n, int64_t columns, double* off, double* d, double* b) {
+    int64_t info;
+    qel_lapack_ps_avx2_dgtsv_small(&n, &columns, off, d, off, b, &n, &info);
+  });
+}
 #define ORDERS \
   Args({2, 1})->Args({2, 2})->Args({100, 1})->Args({100, 2})->Args({100, 64})->Args({1000000, 8})
 BENCHMARK(ddttrsb)->ORDERS;
 BENCHMARK(dptts2)->ORDERS;
 BENCHMARK(dgtts2)->ORDERS;
+BENCHMARK(dgtsv_small)->ORDERS;
 
 }  // namespace
 }  // namespace qel::bench

@@ -33,17 +33,19 @@ BENCHMARK(gemm_narrow<ComplexDouble>)
     ->Args({5, 24, 5});
 
 // The largest square that the entry points hand over.
-template <class T>
+template <class T, Side side>
 void symm(benchmark::State& state) {
   const int64_t n = state.range(0);
   std::vector<T> a(n * n, T{1}), b(n * n, T{1}), c(n * n);
   compute<T>(state, flops<T> * n * n * n, [&] {
-    symm_unpacked<T, false>(Side::left, Uplo::lower, n, n, T{1}, a.data(), n, b.data(), n, T{},
-                            c.data(), n);
+    symm_unpacked<T, false>(side, Uplo::lower, n, n, T{1}, a.data(), n, b.data(), n, T{}, c.data(),
+                            n);
   });
 }
-BENCHMARK(symm<double>)->Arg(5)->Arg(7);
-BENCHMARK(symm<ComplexDouble>)->Arg(8)->Arg(9);
+BENCHMARK(symm<double, Side::left>)->Arg(5)->Arg(7);
+BENCHMARK(symm<double, Side::right>)->Arg(5)->Arg(7);
+BENCHMARK(symm<ComplexDouble, Side::left>)->Arg(8)->Arg(9);
+BENCHMARK(symm<ComplexDouble, Side::right>)->Arg(8)->Arg(9);
 
 // A triangle of some order with some lines: columns of B for one on the left, rows for one on the
 // right. It is the identity, so that doing it again and again stays in range.
@@ -65,14 +67,17 @@ void trmm(benchmark::State& state) {
 BENCHMARK(trmm<double, Side::left>)->Args({4, 40})->Args({10, 40});
 BENCHMARK(trmm<double, Side::right>)->Args({4, 40})->Args({10, 40});
 
-template <class T>
+template <class T, Side side>
 void trsm(benchmark::State& state) {
-  triangular<T>(state, Side::left, trsm_recursive<T>);
+  triangular<T>(state, side, trsm_recursive<T>);
 }
-BENCHMARK(trsm<float>)->Args({24, 7})->Args({24, 100})->Args({1000, 1000});
-BENCHMARK(trsm<double>)->Args({12, 1})->Args({12, 100})->Args({88, 100})->Args({1000, 1000});
-BENCHMARK(trsm<ComplexFloat>)->Args({7, 24})->Args({12, 100})->Args({1000, 1000});
-BENCHMARK(trsm<ComplexDouble>)->Args({7, 24})->Args({24, 7})->Args({12, 100})->Args({1000, 1000});
+#define TRSM_LEFT(T) BENCHMARK(trsm<T, Side::left>)->Args({12, 100})->Args({1000, 1000})
+TRSM_LEFT(float)->Args({23, 24})->Args({24, 7})->Args({24, 100});
+TRSM_LEFT(double)->Args({11, 24})->Args({12, 1})->Args({88, 100});
+TRSM_LEFT(ComplexFloat)->Args({7, 24});
+TRSM_LEFT(ComplexDouble)->Args({7, 24})->Args({24, 7});
+BENCHMARK(trsm<float, Side::right>)->Args({15, 7})->Args({15, 8});
+BENCHMARK(trsm<double, Side::right>)->Args({11, 3})->Args({11, 4});
 
 }  // namespace
 }  // namespace qel::bench

@@ -1,3 +1,5 @@
+// Kernels for one small product each, and the cache in which the kernel library keeps them.
+
 #include "core_api/jit.hpp"
 
 #include <array>

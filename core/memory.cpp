@@ -1,3 +1,5 @@
+// Work memory, and the switch by which tests have it refused.
+
 #include "core_api/memory.hpp"
 
 #include <malloc.h>

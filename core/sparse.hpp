@@ -91,6 +91,13 @@ QEL_SPARSE_SDCZ(DRIVER)
 
 }  // namespace qel::sparse
 
+// Exports what prepares a matrix for a routine: the optimize() of the file.
+#define QEL_EXPORT_OPTIMIZE(w, Int, routine)                                              \
+  QEL_EXPORT SparseStatus qel_sparse_optimize_##routine##_##w(SparseMatrixHandle<Int>* a, \
+                                                              HintRecord* hint) {         \
+    return optimize(a, hint);                                                             \
+  }
+
 // Binds the kernels that a driver calls and gathers them by name as Kernels<T, Int>. The driver
 // lists them in a macro FOR_KERNELS(M, w, Int, p, T): M(result, name, w, p, arguments...) for each.
 #define QEL_BIND_KERNEL(result, name, w, p, ...) \

@@ -352,13 +352,5 @@ SparseStatus multiply(SparseOp operation, const SparseMatrixDescriptor* descript
   }
 QEL_SPARSE_SDCZ(PRODUCTS)
 
-#define OPTIMIZE(w, Int)                                                                \
-  QEL_EXPORT SparseStatus qel_sparse_optimize_csr_mv_##w(SparseMatrixHandle<Int>* a,    \
-                                                         HintRecord* hint) {            \
-    return optimize(a, hint);                                                           \
-  }                                                                                     \
-  QEL_EXPORT SparseStatus qel_sparse_optimize_csr_dotmv_##w(SparseMatrixHandle<Int>* a, \
-                                                            HintRecord* hint) {         \
-    return optimize(a, hint);                                                           \
-  }
-QEL_SPARSE_WIDTHS(OPTIMIZE)
+QEL_SPARSE_WIDTHS(QEL_EXPORT_OPTIMIZE, csr_mv)
+QEL_SPARSE_WIDTHS(QEL_EXPORT_OPTIMIZE, csr_dotmv)

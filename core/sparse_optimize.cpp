@@ -1,19 +1,18 @@
 // Uses of a sparse matrix that gain nothing from a plan.
 
-#include "core_api/sparse.hpp"
+#include "core/sparse.hpp"
 
 using namespace qel::sparse;
 
-#define NO_PLAN(w, Int, routine)                                                        \
-  QEL_EXPORT SparseStatus qel_sparse_optimize_##routine##_##w(SparseMatrixHandle<Int>*, \
-                                                              HintRecord*) {            \
-    return SparseStatus::success;                                                       \
-  }
+template <class Int>
+static SparseStatus optimize(SparseMatrixHandle<Int>*, HintRecord*) {
+  return SparseStatus::success;
+}
 
 // Products with a vector.
-QEL_SPARSE_WIDTHS(NO_PLAN, bsr_mv)
+QEL_SPARSE_WIDTHS(QEL_EXPORT_OPTIMIZE, bsr_mv)
 // Products with a dense matrix.
-QEL_SPARSE_WIDTHS(NO_PLAN, csr_mm)
-QEL_SPARSE_WIDTHS(NO_PLAN, bsr_mm)
+QEL_SPARSE_WIDTHS(QEL_EXPORT_OPTIMIZE, csr_mm)
+QEL_SPARSE_WIDTHS(QEL_EXPORT_OPTIMIZE, bsr_mm)
 // Over-relaxation.
-QEL_SPARSE_WIDTHS(NO_PLAN, csr_sorv)
+QEL_SPARSE_WIDTHS(QEL_EXPORT_OPTIMIZE, csr_sorv)

@@ -24,16 +24,23 @@ namespace {
 using enum SparseStatus;
 
 template <class T, class Int>
-SparseStatus add(SparseOp op, const SparseMatrixHandle<Int>* a, T alpha,
-                 const SparseMatrixHandle<Int>* b, SparseMatrixHandle<Int>** out) {
-  if (!a || !b || !out) return null_pointer;
+SparseStatus check_sum(SparseOp op, const SparseMatrixHandle<Int>* a,
+                       const SparseMatrixHandle<Int>* b) {
+  if (!a || !b) return null_pointer;
   if (!known(op)) return invalid_value;
   if (a->format == SparseFormat::coo || a->format != b->format) return not_supported;
   if (!a->matrix || !b->matrix) return internal_error;
   if (a->value_type != value_type_of<T> || b->value_type != value_type_of<T>) return invalid_value;
   if (a->matrix->block_size != b->matrix->block_size) return not_supported;
   if (sizes(*a, op != SparseOp::none) != sizes(*b, false)) return invalid_value;
-  if (lacks_values(*a) || lacks_values(*b)) return not_supported;
+  return lacks_values(*a) || lacks_values(*b) ? not_supported : success;
+}
+
+template <class T, class Int>
+SparseStatus add(SparseOp op, const SparseMatrixHandle<Int>* a, T alpha,
+                 const SparseMatrixHandle<Int>* b, SparseMatrixHandle<Int>** out) {
+  if (!out) return null_pointer;
+  QEL_TRY(check_sum<T>(op, a, b));
   const bool csc = a->format == SparseFormat::csc;
   Operand<T, Int> left, right;
   QEL_TRY(left.find(*a, (op != SparseOp::none) != csc, op == SparseOp::conjugate_transpose));

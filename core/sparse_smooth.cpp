@@ -250,11 +250,6 @@ SparseStatus sorv(uint32_t kind, const SparseMatrixDescriptor* descriptor,
   }
 QEL_SPARSE_SDCZ(SMOOTHERS)
 
-#define OPTIMIZE(w, Int, routine)                                                         \
-  QEL_EXPORT SparseStatus qel_sparse_optimize_##routine##_##w(SparseMatrixHandle<Int>* a, \
-                                                              HintRecord* hint) {         \
-    return optimize(a, hint);                                                             \
-  }
-QEL_SPARSE_WIDTHS(OPTIMIZE, csr_symgs)
-QEL_SPARSE_WIDTHS(OPTIMIZE, csr_lu_smoother)
-QEL_SPARSE_WIDTHS(OPTIMIZE, bsr_lu_smoother)
+QEL_SPARSE_WIDTHS(QEL_EXPORT_OPTIMIZE, csr_symgs)
+QEL_SPARSE_WIDTHS(QEL_EXPORT_OPTIMIZE, csr_lu_smoother)
+QEL_SPARSE_WIDTHS(QEL_EXPORT_OPTIMIZE, bsr_lu_smoother)

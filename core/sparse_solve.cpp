@@ -24,6 +24,7 @@ namespace {
 struct Shape {
   bool turned, upper, unit;  // of op(A)
   bool diagonal;             // alone
+  bool by_columns;           // those of op(A) are at hand, and no plan could keep its rows
   bool blocks, whole;        // those on the diagonal may count whole
 
   template <class Int>
@@ -35,12 +36,13 @@ struct Shape {
     using Kind = SparseMatrixKind;
     const Kind kind = matrix.matrix_kind;
     diagonal = kind == Kind::diagonal || kind == Kind::block_diagonal;
+    by_columns = a.format == SparseFormat::csc && !turned && !diagonal;
     whole = blocks && (kind == Kind::block_triangular || kind == Kind::block_diagonal);
   }
 };
 
-// The rows of op(A) as the kernels take them; with the diagonal alone those of A as they are
-// stored.
+// The rows of op(A) as the kernels take them, or its columns; with the diagonal alone those of A as
+// they are stored.
 template <class Int>
 struct Rows : Plan {
   const MatrixRecord<Int>* matrix;
@@ -116,7 +118,7 @@ SparseStatus prepare(const SparseMatrixHandle<Int>& a, const Shape& shape,
     rows->own = std::move(made);
     return rows->matrix = rows->own.get();
   };
-  rows->matrix = shape.diagonal ? a.matrix.get() : a.by_rows(shape.turned);
+  rows->matrix = shape.diagonal || shape.by_columns ? a.matrix.get() : a.by_rows(shape.turned);
   if (!rows->matrix && !use(compressed(*a.matrix, a.value_type, true))) return no_memory;
   const int64_t n = rows->matrix->rows;
   if (!rows->at.make(n * sizeof(Int)) || !rows->order.make(n * sizeof(Int))) return no_memory;
@@ -155,6 +157,8 @@ struct Solve : Kernels<T, Int> {
   void solve(T factor, const T* b, T* x) const {
     if (shape.diagonal)
       shape.blocks ? divide_blocks(factor, b, x) : divide(factor, b, x);
+    else if (shape.by_columns)
+      solve_by_columns(factor, b, x);
     else if (shape.upper)
       shape.blocks ? solve_blocks(this->bsr_ntu_sv_ker, m.row_end.data, factor, b, x)
                    : solve_rows(this->csr_ntu_sv_ker, m.row_end.data, factor, b, x);
@@ -166,6 +170,22 @@ struct Solve : Kernels<T, Int> {
     for (Int k = 0; k < m.rows; ++k)
       kernel(shape.unit, k, factor, values, m.col_index.data, ends, rows.order.data, rows.at.data,
              b, x, m.index_base);
+  }
+  // Each unknown leaves the later ones as soon as it is found.
+  void solve_by_columns(T factor, const T* b, T* x) const {
+    const Int base = m.index_base;
+    for (int64_t i = 0; i < m.rows; ++i) x[i] = mul(factor, b[i]);
+    for (int64_t k = 0; k < m.rows; ++k) {
+      const int64_t c = rows.order.data[k], at = rows.at.data[c];
+      const int64_t from = shape.upper ? m.row_begin.data[c] - base : at + rows.has_diagonal(c),
+                    to = shape.upper ? at : m.row_end.data[c] - base;
+      if (!shape.unit) x[c] = quotient(x[c], values[at]);
+      const T found = -x[c];
+      for (int64_t p = from; p < to; ++p) {
+        T& left = x[m.col_index.data[p] - base];
+        left = add_product<true>(left, values[p], found);
+      }
+    }
   }
   void divide(T factor, const T* b, T* x) const {
     for (Int r = 0; r < m.rows; ++r)
@@ -286,11 +306,6 @@ SparseStatus optimize(SparseMatrixHandle<Int>* a, HintRecord* hint) {
   }
 QEL_SPARSE_SDCZ(SOLVES)
 
-#define OPTIMIZE(w, Int, routine)                                                         \
-  QEL_EXPORT SparseStatus qel_sparse_optimize_##routine##_##w(SparseMatrixHandle<Int>* a, \
-                                                              HintRecord* hint) {         \
-    return optimize(a, hint);                                                             \
-  }
-QEL_SPARSE_WIDTHS(OPTIMIZE, csr_trsv)
-QEL_SPARSE_WIDTHS(OPTIMIZE, bsr_trsv)
-QEL_SPARSE_WIDTHS(OPTIMIZE, bsr_trsm)
+QEL_SPARSE_WIDTHS(QEL_EXPORT_OPTIMIZE, csr_trsv)
+QEL_SPARSE_WIDTHS(QEL_EXPORT_OPTIMIZE, bsr_trsv)
+QEL_SPARSE_WIDTHS(QEL_EXPORT_OPTIMIZE, bsr_trsm)

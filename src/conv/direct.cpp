@@ -69,7 +69,7 @@ void write_plane(const Strided<T>& z, const Sizes& outer, const Plane<S>* planes
 
 template <class S, class T>
 int32_t direct(Problem<T> a) {
-  const bool copied = !std::same_as<T, S> || a.v.step[0] != 1 || a.q[0] != 1;
+  const bool copied = !std::same_as<T, S> || a.v.step[0] != 1 || a.q[0] != 1 || a.is_in_place();
   const bool one = a.dims == 1 && a.q[0] == 1;
   if (copied) a.crop_elements();
   a.crop_taps(one ? order_lanes<S> : a.q[0]);

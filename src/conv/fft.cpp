@@ -176,7 +176,7 @@ int32_t through_fft(Problem<T> a) {
   for (int d = 0; d < max_dims; ++d)
     n[d] = good_length(std::max(a.v.n[d] - a.p[d], a.last(d) + a.u.n[d]));
   const int64_t all = n[0], taps = a.u.n[0];
-  if (a.dims == 1) n[0] = block_length(taps, all);
+  if (a.dims == 1 && !a.is_in_place()) n[0] = block_length(taps, all);
   const bool whole = n[0] == all;
 
   Spectrum<S> spectrum;

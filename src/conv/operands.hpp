@@ -36,6 +36,8 @@ template <class T, class S>
 void copy(int64_t n, const T* from, int64_t from_step, S* to, int64_t to_step) {
   if (from_step == 1 && to_step == 1)
     for (int64_t i = 0; i < n; ++i) to[i] = convert<S>(from[i]);
+  else if (from_step == 1 && to_step == -1)
+    for (int64_t i = 0; i < n; ++i) to[-i] = convert<S>(from[i]);
   else
     for (int64_t i = 0; i < n; ++i) to[i * to_step] = convert<S>(from[i * from_step]);
 }
@@ -62,6 +64,12 @@ struct Strided {
   }
   void reverse() {
     for (int d = 0; d < max_dims; ++d) at += (n[d] - 1) * step[d], step[d] = -step[d];
+  }
+  // The elements at the lowest and the highest address.
+  std::pair<const T*, const T*> ends() const {
+    const T *low = at, *high = at;
+    for (int d = 0; d < max_dims; ++d) (step[d] < 0 ? low : high) += (n[d] - 1) * step[d];
+    return {low, high};
   }
   T* operator[](const Sizes& k) const {
     T* p = at;
@@ -119,6 +127,11 @@ struct Problem {
       p[d] = d < dims ? start[d] - (correlation ? 0 : u.n[d] - 1) : 0;
       q[d] = d < dims ? decimation[d] : 1;
     }
+    if (u.count() > v.count()) exchange();
+    // Short rows would leave many lanes idle. With one tap for them, the sums stay as they are.
+    for (int d = 1; d < dims && u.n[0] == 1 && v.n[0] < 64 && v.n[0] <= v.n[d]; ++d)
+      for (int64_t* const a : {u.n, u.step, v.n, v.step, this->z.n, this->z.step, p, q})
+        std::swap(a[0], a[d]);
   }
   // Leave out what no result uses. Of the taps only whole groups along dimension 0 go, so that the
   // others keep their places in sums.
@@ -138,11 +151,17 @@ struct Problem {
       p[d] += from;
     }
   }
-  // The same sums with taps and elements exchanged.
+  // The same sums with taps and elements exchanged, from the last result to the first.
   void exchange() {
+    for (int d = 0; d < max_dims; ++d) p[d] = -last(d);
     std::swap(u, v);
-    u.reverse(), v.reverse();
-    for (int d = 0; d < max_dims; ++d) p[d] += v.n[d] - u.n[d];
+    z.reverse();
+  }
+  // Whether a result may take the place of an element that the next ones need.
+  bool is_in_place() const {
+    const auto [low, high] = v.ends();
+    const auto [first, last] = z.ends();
+    return first <= high && low <= last;
   }
   // where the taps of the last result begin
   int64_t last(int d) const { return p[d] + q[d] * (z.n[d] - 1); }

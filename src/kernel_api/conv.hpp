@@ -2,7 +2,8 @@
 
 // Convolution and correlation in one to seven dimensions. A task fixes all but the data. Arrays
 // have one entry per dimension, the fastest first; without strides, data are dense. A pointer names
-// the lowest element in memory: with a negative stride, element 0 is at the far end.
+// the lowest element in memory: with a negative stride, element 0 is at the far end. Results may
+// take the place of either operand.
 
 #include "kernel_api/function.hpp"
 

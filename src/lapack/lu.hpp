@@ -46,6 +46,11 @@ template <class T>
       if constexpr (sizeof(T) == 4) one_by_one();
       x[i] = mul(factor, x[i]);
     }
+  } else if (Complex<T> && 2 * magnitude(pivot) < lamch<Real<T>>::safmin) {
+    // The quotients take the inverse of a sum, which is no number here unless all is scaled.
+    constexpr Real<T> scale = 1 / lamch<Real<T>>::safmin;
+    const SmithDivisor<T> scaled(scaled_by(pivot, scale), Tie::imaginary);
+    for (int64_t i = 0; i < n; ++i) x[i] = scaled.quotient(scaled_by(x[i], scale));
   } else {
     for (int64_t i = 0; i < n; ++i) x[i] = divisor.quotient(x[i]);
   }
@@ -57,10 +62,11 @@ template <class T, class Rows, class Columns>
   constexpr int64_t order = constant_size<Columns>;
   int64_t info = 0;
   const int64_t steps = std::min<int64_t>(m, n);
+  int64_t next = -1;
 #pragma GCC unroll 8
   for (int64_t j = 0; j < steps; ++j) {
     T* const column = a + j * lda;
-    const int64_t p = largest_row(j, m, column);
+    const int64_t p = order == 0 && j > 0 ? next : largest_row(j, m, column);
     ipiv[j] = p + 1;
     if (is_zero(column[p])) {
       if (info == 0) info = j + 1;
@@ -71,8 +77,16 @@ template <class T, class Rows, class Columns>
       const bool exactly = !Complex<T> && 2 <= order && order <= 4 && j == order - 2;
       divide_column(m - j - 1, column[j], column + j + 1, exactly);
     }
-    for (int64_t k = j + 1; k < n; ++k)
+    const auto update = [&](int64_t k) __attribute__((always_inline)) {
       subtract_scaled(m - j - 1, a[k * lda + j], column + j + 1, a + k * lda + j + 1);
+    };
+    int64_t k = j + 1;
+    if (order == 0 && k < steps) {  // the next pivot is found while the other columns are updated
+      update(k);
+      next = largest_row(k, m, a + k * lda);
+      ++k;
+    }
+    for (; k < n; ++k) update(k);
   }
   return info;
 }

@@ -141,15 +141,15 @@ template <class Rounding, class T>
     std::copy_n(column, j, old);
     column[j] = Rounding::reciprocal(column[j]);
     const V inverse = splat<V>(column[j]);
-    in_pieces<T>(j, n, [&]<int P>(std::integral_constant<int, P>, auto at) {
+    in_pieces<T>(j, std::max(j, step), [&]<int P>(std::integral_constant<int, P>, auto at) {
       V sum[P] = {};
       const int64_t triangle = std::min(at(P - 1) + step, j);
       for (int64_t k = at(0); k < triangle; ++k) {
-        const V factor = splat<V>(old[k]);
+        const V factor = splat<V>(old[k]), diagonal = splat<V>(a[k * (lda + 1)]);
 #pragma GCC unroll 4
         for (int p = 0; p < P; ++p) {
-          const V other = load<V>(a + k * lda + at(p));
-          const int64_t above = k - at(p);  // rows that have begun
+          const int64_t above = k - at(p);  // rows that have begun; the others repeat the next one
+          const V other = select(first(above + 1), load<V>(a + k * lda + at(p)), diagonal);
           sum[p] = select(first(above), Rounding::add(sum[p], factor, other),
                           select(first(above + 1), Rounding::product(factor, other), sum[p]));
         }

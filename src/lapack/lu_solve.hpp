@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "blas/level3/columns.hpp"
 #include "lapack/common.hpp"
+#include "simd/columns.hpp"
 
 namespace qel::lapack {
 

@@ -62,22 +62,11 @@ class Cholesky {
     return -fma(x[0], y[0], fma(x[2], y[2], -sum)) - fma(x[1], y[1], x[3] * y[3]);
   }
 
-  // The order of the pivots of L.
-  static Real<T> subtract_eight_squares(Real<T> sum, const T* x) {
-    using R = Real<T>;
-    R squares, last = real_part(x[7]);
-    if constexpr (Complex<T>) {
-      const auto pair = [](R a, R b) { return fma(a, a, b * b); };
-      squares = ((pair(x[2].re, x[6].im) + x[4].im * x[4].im) +
-                 (pair(x[1].re, x[5].re) + x[3].re * x[3].re)) +
-                ((pair(x[1].im, x[5].im) + x[3].im * x[3].im) +
-                 (pair(x[0].re, x[4].re) + x[2].im * x[2].im));
-      for (const R part : {x[0].im, x[7].im, x[6].re}) squares = fma(part, part, squares);
-    } else {
-      squares = x[1] * x[1];
-      for (int s : {0, 2, 3, 4, 5, 6}) squares = fma(x[s], x[s], squares);
-    }
-    return sum + fma(-last, last, -squares);
+  // The order of real pivots of L.
+  static T subtract_eight_squares(T sum, const T* x) {
+    T squares = x[1] * x[1];
+    for (int s : {0, 2, 3, 4, 5, 6}) squares = fma(x[s], x[s], squares);
+    return sum + fma(-x[7], x[7], -squares);
   }
 
   // sum - x * conj(y)
@@ -220,7 +209,17 @@ class Cholesky {
     for (; k + 8 <= j; k += 8) {
       T x[8];
       for (int s = 0; s < 8; ++s) x[s] = *at(j, k + s);
-      sum = subtract_eight_squares(sum, x);
+      if constexpr (Complex<T>) {
+        const auto pair = [](R a, R b) { return fma(a, a, b * b); };
+        R squares = ((pair(x[2].re, x[6].im) + x[4].im * x[4].im) +
+                     (pair(x[1].re, x[5].re) + x[3].re * x[3].re)) +
+                    ((pair(x[1].im, x[5].im) + x[3].im * x[3].im) +
+                     (pair(x[0].re, x[4].re) + x[2].im * x[2].im));
+        for (const R part : {x[0].im, x[7].im, x[6].re}) squares = fma(part, part, squares);
+        sum = sum + fma(-x[7].re, x[7].re, -squares);
+      } else {
+        sum = subtract_eight_squares(sum, x);
+      }
     }
     for (int64_t i = j - 1; i >= k; --i) sum = real_part(subtract(T{sum}, *at(j, i), *at(j, i)));
     return sum;
@@ -302,8 +301,8 @@ template <class T, Uplo uplo, PivotTest test, int64_t n>
     if (n - i <= (n - j) % 4)
 #pragma GCC unroll 2
       for (; k + 4 <= j; k += 4) sum = Panels::subtract_four(sum, x[i] + k, x[j] + k);
-  if constexpr (backwards)
-    if (i == j && j >= 8) sum = T{Panels::subtract_eight_squares(real_part(sum), x[j])}, k = 8;
+  if constexpr (backwards && !Complex<T>)
+    if (i == j && j >= 8) sum = Panels::subtract_eight_squares(sum, x[j]), k = 8;
 #pragma GCC unroll 10
   for (int64_t s = k; s < j; ++s) {
     const int64_t from = backwards && i == j ? j - 1 - s + k : s;
@@ -327,9 +326,10 @@ int64_t factor_fixed(std::integral_constant<int, n>, T* a, int64_t down, int64_t
     T* const column = a + j * right;
 #pragma GCC unroll 10
     for (int64_t i = j; i < n; ++i) x[i][j] = reduced<T, uplo, test>(x, i, j);
-    const Real<T> size = real_part(x[j][j]), root = std::sqrt(size), factor = 1 / root;
-    const bool positive = size > 0;
-    column[j * down] = T{positive ? root : size};
+    Real<T> root = real_part(x[j][j]), factor = 1;
+    const bool positive = root > 0;
+    if (positive) root = std::sqrt(root), factor = 1 / root;
+    column[j * down] = T{root};
     if (!positive && test == PivotTest::first) return j + 1;
     // In double precision a single element beside its pivot is divided.
     const bool divide = std::same_as<T, double> && test == PivotTest::first && n <= 5 && j == n - 2;
@@ -348,7 +348,7 @@ int64_t factor_fixed(std::integral_constant<int, n>, T* a, int64_t down, int64_t
 template <Uplo uplo, PivotTest test, class T>
 int64_t cholesky(int64_t n, T* a, int64_t lda) {
   constexpr bool upper = uplo == Uplo::upper;
-  constexpr int most = 10;
+  constexpr int most = Complex<T> ? 8 : 10;  // more would crowd the instruction cache
   if (n > most) return Cholesky<T, uplo, test>(n, a, lda).factor();
   int64_t info = 0;
   if (n > 0)

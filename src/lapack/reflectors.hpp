@@ -7,8 +7,8 @@
 #include "base/dispatch.hpp"
 #include "blas/rows.hpp"
 #include "core_api/blas.hpp"
-#include "lapack/columns.hpp"
 #include "lapack/common.hpp"
+#include "simd/columns.hpp"
 
 namespace qel::lapack {
 

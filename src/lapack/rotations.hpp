@@ -5,8 +5,8 @@
 // rows of a matrix.
 
 #include "blas/rows.hpp"
-#include "lapack/columns.hpp"
 #include "lapack/common.hpp"
+#include "simd/columns.hpp"
 
 namespace qel::lapack {
 

@@ -52,7 +52,7 @@ struct Harmonics<Group<T>> {
     const V a = x[m], b = x[line_.n - m];
     return {T(.5) * (a + b), T(.5) * turned(a - b)};
   }
-  void set_wave(V* x, int64_t m, const Wave<V>& w) const {
+  [[gnu::always_inline]] void set_wave(V* x, int64_t m, const Wave<V>& w) const {
     const V turn = turned(w.sine);
     x[m] = w.cosine - turn, x[line_.n - m] = w.cosine + turn;
   }

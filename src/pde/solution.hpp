@@ -54,6 +54,7 @@ class Solution {
     clear_sides();
 
     run_steps();
+    close_circles();
     return solved_all_ ? 0 : shape.codes.system_stage;
   }
 
@@ -212,6 +213,15 @@ class Solution {
   }
   static constexpr auto clear = [](T& x, auto...) { x = 0; };
 
+  // Equal lines may differ in their last digits after a transform.
+  void close_circles() {
+    for (int64_t d = 0, step = 1; d < p_.shape.dims; step *= size_[d++]) {
+      const int64_t n = axes_[d].n, back = n * step;
+      if (axes_[d].is_periodic() && size_[d] > n)
+        p_.for_side(f_, d, n, [=](T& x, auto...) { x = (&x)[-back]; });
+    }
+  }
+
   template <bool forward>
   void transform(int i, const Part& part) {
     const int d = p_.shape.transformed[i];
@@ -231,7 +241,6 @@ class Solution {
         if (whole && a.high != neumann) high = {};
       } else {
         trig.backward(work, in, out);
-        if (a.is_periodic() && whole) high = low;
       }
     });
   }

@@ -28,16 +28,25 @@ class Trig {
   using T = Number<V>;
 
   dft::Status make(Kind kind, int64_t n, dft::Memory& memory) {
+    const bool first_kind = kind == Kind::sine1 || kind == Kind::cosine1;
+    while (first_kind && n % 4 == 0 && n > (halvings_ ? 100 : 200)) n /= 2, ++halvings_;
     kind_ = kind, n_ = n;
-    const int64_t circle = kind == Kind::sine1 || kind == Kind::cosine1 ? 2 * n : 4 * n;
+    const int64_t circle = first_kind ? 2 * n : 4 * n;
     Turn* const turns = memory.take<Turn>(n / 2 + 1);
-    if (!turns) return dft::no_memory;
+    halves_ = memory.take<Trig>(halvings_);
+    if (!turns || !halves_) return dft::no_memory;
     for (int64_t k = 0; k <= n / 2; ++k)
       turns[k] = {T(dft::cosine(k, circle)), T(dft::sine(k, circle))};
     turns_ = turns;
-    return harmonics_.make(n, memory);
+    for (int i = halvings_; i-- > 0; n *= 2)
+      if (const auto status = (new (halves_ + i) Trig)->make(Kind::cosine2, n, memory))
+        return status;
+    return harmonics_.make(n_, memory);
   }
-  size_t work_bytes() const { return values_bytes() + harmonics_.work_bytes(); }
+  size_t work_bytes() const {
+    const size_t own = values_bytes() + harmonics_.work_bytes();
+    return halvings_ ? rest_bytes() + std::max(own, halves_->work_bytes()) : own;
+  }
 
   // Values are taken from in(k), and results are handed to out(k, value) when all values are taken.
   // k counts the nodes from 0 to n; an end that belongs to no wave is left out: both of sine1, n of
@@ -81,10 +90,49 @@ class Trig {
   }
 
  private:
+  // Running sums err by the root of their length. So the odd results of a long line are taken from
+  // waves of half the length, and the even ones are the same transform of half the length. Short
+  // lines would lose more time than digits.
   template <class In, class Out>
   void either_way(void* work, const In& in, const Out& out) const {
+    if (!halvings_) return sums(work, in, out);
+    V* const rest = static_cast<V*>(work);
+    void* const own = static_cast<char*>(work) + rest_bytes();
+    const auto from_rest = [=](int64_t k) { return rest[k]; };
+    halve(0, own, in, rest, out);
+    for (int i = 1; i < halvings_; ++i) halve(i, own, from_rest, rest, out);
+    sums(own, from_rest, [&](int64_t k, const V& v) { out(k << halvings_, v); });
+  }
+  template <class In, class Out>
+  void halve(int i, void* work, const In& in, V* rest, const Out& out) const {
+    const Trig& half = halves_[i];
+    const int64_t n = half.n_;
+    const auto odd = [&](int64_t k, const V& v) { out((2 * k + 1) << i, v); };
+    if (kind_ == Kind::cosine1) {
+      rest[n] = T(2) * in(n);
+      return half.cosine3(
+          work,
+          [&](int64_t k) {
+            const V a = in(k), b = in(2 * n - k);
+            rest[k] = a + b;
+            return a - b;
+          },
+          odd);
+    }
+    half.cosine3(
+        work,
+        [&](int64_t k) {
+          const V a = in(n - k), b = in(n + k);
+          rest[n - k] = a - b;
+          return a + b;
+        },
+        [&](int64_t k, const V& v) { odd(k, k % 2 ? -v : v); });
+  }
+  template <class In, class Out>
+  void sums(void* work, const In& in, const Out& out) const {
     kind_ == Kind::sine1 ? sine1(work, in, out) : cosine1(work, in, out);
   }
+  size_t rest_bytes() const { return ((halves_->n_ + 1) * sizeof(V) + 63) / 64 * 64; }
 
   struct Turn {
     T c, s;
@@ -198,6 +246,7 @@ class Trig {
     const int64_t n = n_;
     const Turn* const turns = turns_;
     x[0] = in(0);
+#pragma GCC ivdep  // `in` may write, but takes no element twice
     for (int64_t k = 1; 2 * k < n; ++k) {
       const auto [c, s] = turns[k];
       const V a = in(k), b = in(n - k);
@@ -231,9 +280,11 @@ class Trig {
   }
 
   Kind kind_;
-  int64_t n_;
+  int64_t n_;  // after the halvings
   const Turn* turns_;
   Harmonics<V> harmonics_;
+  int halvings_ = 0;
+  Trig* halves_;
 };
 
 }  // namespace qel::pde

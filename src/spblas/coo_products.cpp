@@ -55,13 +55,13 @@ template <bool by_columns, Order how, bool mirrored, class T, class Int>
   else
     scale(last - first + 1, rows, beta, c + (first - 1), ldc);
   const int64_t skip = v.base * (by_columns ? 1 : ldb), skip_c = v.base * (by_columns ? 1 : ldc);
-  for_panels<by_columns, 4, block>({0, a.count}, {first - 1, last}, b - skip, ldb, c - skip_c, ldc,
-                                   [&]<int count>(Range some, auto x, auto y) {
-                                     const Coo<T, Int> part{
-                                         a.value + some.begin, a.row + some.begin,
-                                         a.column + some.begin, some.end - some.begin};
-                                     add_matrix<how, mirrored, count>(v, part, alpha, x, y);
-                                   });
+  for_panels<by_columns, 4, true, block>({0, a.count}, {first - 1, last}, b - skip, ldb, c - skip_c,
+                                         ldc, [&]<int count>(Range some, auto x, auto y) {
+                                           const Coo<T, Int> part{
+                                               a.value + some.begin, a.row + some.begin,
+                                               a.column + some.begin, some.end - some.begin};
+                                           add_matrix<how, mirrored, count>(v, part, alpha, x, y);
+                                         });
   if (!has_identity(v)) return;
   if (by_columns)
     for (int64_t j = first - 1; j < last; ++j) add_identity(*m, alpha, b + j * ldb, c + j * ldc);
@@ -89,17 +89,17 @@ template <class T, class Int>
   // In `c` alpha leads the values, but for the last of an odd number, which leads it.
   const int64_t pairs =
       std::same_as<T, ComplexFloat> ? std::max<int64_t>(a.count, 0) & ~1 : a.count;
-  for_panels<false, 4, block>({0, a.count}, {first - 1, last}, work - last, last, sums - last, last,
-                              [&]<int count>(Range some, auto x, auto y) {
-                                const auto add = [&](const Coo<T, Int>& part, T by) {
-                                  add_entries<how, false, count>(part, Everything{}, Mirror::none,
-                                                                 false, by, x, y);
-                                };
-                                const int64_t i = some.begin, end = std::min(some.end, pairs);
-                                add({a.value + i, a.row + i, a.column + i, end - i}, alpha);
-                                if (end < some.end)
-                                  add({&alpha, a.row + end, a.column + end, 1}, a.value[end]);
-                              });
+  for_panels<false, 4, true, block>({0, a.count}, {first - 1, last}, work - last, last, sums - last,
+                                    last, [&]<int count>(Range some, auto x, auto y) {
+                                      const auto add = [&](const Coo<T, Int>& part, T by) {
+                                        add_entries<how, false, count>(
+                                            part, Everything{}, Mirror::none, false, by, x, y);
+                                      };
+                                      const int64_t i = some.begin, end = std::min(some.end, pairs);
+                                      add({a.value + i, a.row + i, a.column + i, end - i}, alpha);
+                                      if (end < some.end)
+                                        add({&alpha, a.row + end, a.column + end, 1}, a.value[end]);
+                                    });
   transpose(std::max(m, k), last, sums, last, work, std::max(m, k));
 }
 

@@ -173,7 +173,7 @@ template <int count, class Rows, class X>
 // Calls work.operator()<count>(x) for panels of the columns.
 template <bool by_columns, class T, class Work>
 inline void for_columns(int64_t first, int64_t last, T* b, int64_t ldb, const Work& work) {
-  for_panels<by_columns, 4>(
+  for_panels<by_columns, 4, false>(
       {0, 1}, {first - 1, last}, b, ldb, b, ldb,
       [&]<int count>(Range, auto, auto x) { work.template operator()<count>(x); });
 }

@@ -62,6 +62,14 @@ template <class Part, class T>
 inline void put(T* p, Held<Part> element) {
   __builtin_memcpy(p, &element, sizeof(Part));
 }
+template <class Part, class T>
+inline Part held(Few<T> from) {
+  return load<Part>(from);
+}
+template <class Part, class T>
+inline void put(Few<T> to, const Part& elements) {
+  store(to, elements);
+}
 // The same value in all places.
 template <class Part, class T>
 inline Held<Part> everywhere(const T* p) {
@@ -124,7 +132,7 @@ template <Order order, bool mirrored, int count, class Use, class T, class Int, 
         if (Complex<T> && mirror == Mirror::conjugate) back = factor(conj(value));
 #pragma GCC unroll 8
         for (int p = 0; p < count; ++p) {
-          auto* const target = y.at(column, p);
+          const auto target = y.at(column, p);
           put<Part>(target, add_term < value_leads ||
                                 order.factor_leads[1] > (held<Part>(target), own[p], back));
         }

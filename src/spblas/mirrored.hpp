@@ -156,7 +156,7 @@ template <int count, class T, class Int, class X, class Y>
       const Part factor = scaled(splat<Part>(value), splat<Part>(alpha));
 #pragma GCC unroll 8
       for (int p = 0; p < count; ++p) {
-        T* const target = y.at(column, p);
+        const auto target = y.at(column, p);
         store(target, add_scaled(load<Part>(target), element[p], factor));
       }
     }
@@ -196,7 +196,7 @@ template <bool value_leads, int count, class T, class Int, class X, class Y>
       const Part mirrored = splat<Part>(mirror.mirror_conjugated ? conj(stored) : stored);
 #pragma GCC unroll 8
       for (int p = 0; p < count; ++p) {
-        T* const target = y.at(column, p);
+        const auto target = y.at(column, p);
         if (beside)
           store(target, value_leads ? add_product<true>(load<Part>(target), mirrored, factor[p])
                                     : add_product<true>(load<Part>(target), factor[p], mirrored));

@@ -129,19 +129,19 @@ template <RowOrder order, int count, class T, class Int, class X, class Y>
 enum class Start { zero, scaled, old };
 
 // y := start + sum of factor[i] * x(column[i])
-template <RowOrder order, int count, class T, class Int, class X>
+template <RowOrder order, int count, class T, class Int, class X, class Y>
 inline void add_weighted(int64_t entries, const Int* column, const T* factor, Start start, T beta,
-                         X x, T* y) {
+                         X x, Y y) {
   using Part = typename X::Part;
   Part sums[count];
 #pragma GCC unroll 8
   for (int p = 0; p < count; ++p) {
-    sums[p] = start == Start::zero ? Part{} : load<Part>(y + p * lanes<Part>);
+    sums[p] = start == Start::zero ? Part{} : load<Part>(y.at(0, p));
     if (start == Start::scaled) sums[p] = scaled(sums[p], splat<Part>(beta));
   }
   for (int64_t i = 0; i < entries; ++i) add_entry<order, true>(sums, x, column[i], factor[i]);
 #pragma GCC unroll 8
-  for (int p = 0; p < count; ++p) store(y + p * lanes<Part>, sums[p]);
+  for (int p = 0; p < count; ++p) store(y.at(0, p), sums[p]);
 }
 
 // The same for complex matrices and several columns. There alpha * value costs as much as two
@@ -167,7 +167,8 @@ template <RowOrder order, class T, class Int>
       for_panels<false, 8>(
           {r, r + 1}, columns, b, ldb, c, ldc, [&]<int count>(Range, auto x, auto y) {
             fetch_row_ahead<count>(a, r, rows.end, x);
-            add_weighted<order, count>(entries, row.column, factor, start, beta, x, y.at(r, 0));
+            y.first += r * ldc;
+            add_weighted<order, count>(entries, row.column, factor, start, beta, x, y);
           });
       start = Start::old;
       row = {row.value + most, row.column + most, row.count - most};
@@ -222,7 +223,7 @@ inline void add_multiples(const Row<T, Int>& row, bool conjugated,
     const Part element = splat<Part>(value);
 #pragma GCC unroll 8
     for (int p = 0; p < count; ++p) {
-      T* const target = y.at(column, p);
+      const auto target = y.at(column, p);
       const Part old = load<Part>(target);
       store(target, other_leads ? add_scaled(old, factor[p], element)
                                 : add_scaled(old, element, factor[p]));

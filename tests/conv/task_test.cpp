@@ -219,24 +219,26 @@ TYPED_TEST(Convolution, OfOneDimensionHasOneOrder) {
 }
 
 // The stated order of additions, on both sides of an end too: taps that meet nothing leave the
-// others in their lanes.
+// others in their lanes. The shorter operand gives the taps.
 template <class T>
 void check_order() {
-  constexpr int lanes = sizeof(T) == 4 ? 8 : 4, n = 90;
+  constexpr int lanes = sizeof(T) == 4 ? 8 : 4, ny = 90;
   Random random;
-  for (const int taps : {3, 8, 21, 64, 101}) {
-    const int all = n + taps - 1;
-    const Array<T> x(taps, random), y(n, random);
-    Array<T> z(all), padded(n + 2 * taps, T{});
-    std::copy_n(y.data(), n, padded.data() + taps);
-    ASSERT_EQ(execute<T>({2, 1, {taps}, {n}, {all}}, x.data(), nullptr, y.data(), nullptr, z.data(),
+  for (const int nx : {3, 8, 21, 64, 101}) {
+    const int all = nx + ny - 1, taps = std::min(nx, ny);
+    const Array<T> x(nx, random), y(ny, random);
+    const Array<T>&u = nx < ny ? x : y, &v = nx < ny ? y : x;
+    Array<T> z(all), padded(v.size() + 2 * taps, T{});
+    std::copy_n(v.data(), v.size(), padded.data() + taps);
+    ASSERT_EQ(execute<T>({2, 1, {nx}, {ny}, {all}}, x.data(), nullptr, y.data(), nullptr, z.data(),
                          nullptr),
               0);
     for (int k = 0; k < all; ++k) {
+      const T* const beside = padded.data() + (nx < ny ? k + 1 : all - k);
       const T sum = lane_sum<plan({1, lanes, lanes, separate})>(taps, T{}, [&]<class V>(int64_t j) {
-        return Factors<V>{load<V>(x.data() + j), load<V>(padded.data() + k + 1 + j)};
+        return Factors<V>{load<V>(u.data() + j), load<V>(beside + j)};
       });
-      ASSERT_TRUE(same_bits(z[k], sum)) << taps << " taps, " << k;
+      ASSERT_TRUE(same_bits(z[k], sum)) << nx << " elements of x, " << k;
     }
   }
 }
@@ -301,6 +303,28 @@ TYPED_TEST(Convolution, ReadsWhatAPartNeeds) {
             ASSERT_NEAR(wide(z[k]).real(), k + 1, 1e-3)
                 << "kind " << kind << " mode " << mode << " dims " << dims << " at " << k;
         }
+}
+
+// Results may take the place of either operand.
+TYPED_TEST(Convolution, WorksInPlace) {
+  using T = TypeParam;
+  Tasks tasks;
+  for (const int mode : {0, 1, 2})
+    for (const Task& t :
+         {Task{1, mode, {20}, {9000}, {9000}, {10}}, Task{2, mode, {100}, {9000}, {9000}, {-50}},
+          Task{1, mode, {3, 3}, {90, 80}, {90, 80}, {1, 1}},
+          Task{2, mode, {90, 80}, {20, 30}, {90, 80}, {-80, -60}}}) {
+      const int last = t.dims() - 1, nx = t.x[0] * (last ? t.x[1] : 1),
+                ny = t.y[0] * (last ? t.y[1] : 1), nz = t.z[0] * (last ? t.z[1] : 1);
+      auto x = tasks.small_integers<T>(nx), y = tasks.small_integers<T>(ny);
+      Array<T> z(nz);
+      ASSERT_EQ(execute<T>(t, x.data(), nullptr, y.data(), nullptr, z.data(), nullptr), 0);
+      T* const place = nx > ny ? x.data() : y.data();
+      ASSERT_EQ(execute<T>(t, x.data(), nullptr, y.data(), nullptr, place, nullptr), 0);
+      const double bound = mode == 1 ? 0 : 1e4 * std::numeric_limits<Real<T>>::epsilon() * nx;
+      for (int k = 0; k < nz; ++k)
+        ASSERT_LE(std::abs(wide(place[k]) - wide(z[k])), bound) << "mode " << mode << " at " << k;
+    }
 }
 
 struct Refused {

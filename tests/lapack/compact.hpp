@@ -1,5 +1,8 @@
 #pragma once
 
+#include <array>
+#include <span>
+
 #include "kernel_api/compact_lapack.hpp"
 #include "tests/blas/compact/batch.hpp"
 
@@ -34,5 +37,19 @@ namespace qel::test {
   }
 QEL_FOR_SDCZ(COMPACT)
 #undef COMPACT
+
+// Calls test(batch) for the shapes in all formats and layouts. The batches have two full groups and
+// some matrices more.
+template <class T, class Test>
+void for_batches(std::span<const std::array<int, 2>> shapes, int more, const Test& test) {
+  for (const int32_t format : {181, 182, 183})
+    for (const int32_t layout : {column_major, row_major})
+      for (const auto [m, n] : shapes) {
+        SCOPED_TRACE(testing::Message() << format << ' ' << layout << ' ' << m << ' ' << n);
+        Batch<T> batch(layout, format, m, n, 2 * lanes<T>(format) + more);
+        test(batch);
+        if (testing::Test::HasFatalFailure()) return;
+      }
+}
 
 }  // namespace qel::test

@@ -35,14 +35,7 @@ void in_all_formats(const Test& test) {
       return random.value<T>() + T{Real<T>(i == j ? 2 * batch.cols : 0)};
     });
   };
-  for (const int32_t format : {181, 182, 183})
-    for (const int32_t layout : {column_major, row_major})
-      for (const auto [m, n] : shapes) {
-        SCOPED_TRACE(testing::Message() << format << ' ' << layout << ' ' << m << ' ' << n);
-        Batch<T> batch(layout, format, m, n, 2 * lanes<T>(format));
-        test(fill(batch), fill);
-        if (testing::Test::HasFatalFailure()) return;
-      }
+  for_batches<T>(shapes, 0, [&](Batch<T>& batch) { test(fill(batch), fill); });
 }
 
 // Compares every matrix p of a batch with model(place, p).

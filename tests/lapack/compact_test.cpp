@@ -6,18 +6,10 @@
 namespace qel::test {
 namespace {
 
-// Calls test(batch) for the shapes in all formats and layouts. The last group is not full, but its
-// spare lanes are computed as well.
+// The last group is not full, but its spare lanes are computed as well.
 template <class T, class Test>
 void in_all_formats(std::initializer_list<std::array<int, 2>> shapes, const Test& test) {
-  for (const int32_t format : {181, 182, 183})
-    for (const int32_t layout : {column_major, row_major})
-      for (const auto [m, n] : shapes) {
-        SCOPED_TRACE(testing::Message() << format << ' ' << layout << ' ' << m << ' ' << n);
-        Batch<T> batch(layout, format, m, n, 2 * lanes<T>(format) + 1);
-        test(batch);
-        if (testing::Test::HasFatalFailure()) return;
-      }
+  for_batches<T>(shapes, 1, test);
 }
 constexpr auto everywhere = [](auto...) { return true; };
 

@@ -215,8 +215,7 @@ TYPED_TEST(Lu, chooses_the_first_largest_pivot) {
 // The quotient stays finite where the reciprocal of the pivot would not.
 TYPED_TEST(Lu, divides_by_subnormal_pivots) {
   using T = TypeParam;
-  const Real<T> tiny = Complex<T> ? std::numeric_limits<Real<T>>::min() / 2
-                                  : std::numeric_limits<Real<T>>::denorm_min() * 64;
+  const Real<T> tiny = std::numeric_limits<Real<T>>::denorm_min() * 64;
   for (int64_t n : {1, 2, 5}) {
     const int64_t m = std::max<int64_t>(n, 2);
     Matrix<T> a(m, n, m, T{});

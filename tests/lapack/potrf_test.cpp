@@ -1,3 +1,4 @@
+#include <cfenv>
 #include <cmath>
 
 #include "kernel_api/factorizations.hpp"
@@ -84,7 +85,8 @@ TYPED_TEST(Cholesky, factors_give_the_matrix_back) {
     }
 }
 
-// Rows or columns before the pivot are final; it shows what it came to. What lies beside it is
+// Without an exception: whether a matrix is positive definite is an ordinary question. Rows or
+// columns before the pivot are final; it shows what it came to. What lies beside it is
 // reduced by the merged forms alone, and what follows is as it was.
 TYPED_TEST(Cholesky, stops_at_a_pivot_that_is_not_positive) {
   using T = TypeParam;
@@ -98,8 +100,10 @@ TYPED_TEST(Cholesky, stops_at_a_pivot_that_is_not_positive) {
           a(bad, bad) = T{pivot};
           Matrix<T> f = a;
           int64_t info = 0;
+          std::feclearexcept(FE_ALL_EXCEPT);
           form.factor(form.uplo, n, f.data(), f.ld, &info);
           EXPECT_EQ(info, bad + 1);
+          EXPECT_TRUE(std::isnan(pivot) || !std::fetestexcept(FE_INVALID | FE_DIVBYZERO));
           for (int64_t i = 0; i < n; ++i)
             for (int64_t j = 0; j <= i; ++j) {
               const T was = form.upper ? a(j, i) : a(i, j), is = form.upper ? f(j, i) : f(i, j);

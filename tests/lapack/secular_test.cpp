@@ -70,7 +70,8 @@ TYPED_TEST(Secular, roots_keep_their_distances_from_all_poles) {
       [&](int64_t j) { return j == 0 ? R{0} : random.value<R>() + 2 * j; },
       [](int64_t j) { return 1 + j * 450 * eps; },
       [](int64_t j) { return std::pow(eps, R(40 - j) / 40); },
-      [](int64_t j) { return j % 2 ? j + 1000 * eps * j : j + 1; }};
+      [](int64_t j) { return j % 2 ? j + 1000 * eps * j : j + 1; },
+      [](int64_t j) { return R{1e4} * (j + 1); }};
   const std::function<R(int64_t)> all_weights[] = {
       [&](int64_t) { return random.value<R>(); },
       [](int64_t j) { return j % 3 == 1 ? 10 * eps : R{0.5}; },
@@ -78,7 +79,7 @@ TYPED_TEST(Secular, roots_keep_their_distances_from_all_poles) {
   for (int64_t n : {2, 3, 4, 7, 40})
     for (const auto& pole : all_poles)
       for (const auto& weight : all_weights)
-        for (const R rho : {R{1e-6}, R{1}, R{1e4}}) {
+        for (const R rho : {R{1e-6}, R{1}, R{1e4}, R{1e9}}) {
           std::vector<R> d(n), z(n);
           for (int64_t j = 0; j < n; ++j) d[j] = pole(j), z[j] = weight(j);
           std::sort(d.begin(), d.end());

@@ -250,7 +250,7 @@ double residual(const std::string& sides, const Sizes& n, double q = 2) {
   const int64_t step[] = {1, n[0] + 1, (n[0] + 1) * (n[1] + 1)};
   double worst = 0;
   for (int64_t i = 0; i < right.size(); ++i) {
-    double sum = job.q * job.f[i] - right[i];
+    double sum = job.q * job.f[i] - right[i], gap = 0;
     bool known = false;
     for (int d = 0; d < job.dims; ++d) {
       const int64_t k = i / step[d] % (n[d] + 1);
@@ -258,6 +258,7 @@ double residual(const std::string& sides, const Sizes& n, double q = 2) {
         const bool at_end = k == (high ? n[d] : 0);
         const char side = at_end ? sides[2 * d + high] : ' ';
         known |= side == 'D';
+        if (side == 'P' && high) gap += std::abs(job.f[i] - job.f[i - n[d] * step[d]]);
         const int64_t beside = side == 'N'   ? (high ? -1 : 1)
                                : side == 'P' ? (high ? 1 - n[d] : n[d] - 1)
                                              : (high ? 1 : -1);
@@ -266,7 +267,9 @@ double residual(const std::string& sides, const Sizes& n, double q = 2) {
         sum += (job.f[i] - job.f[i + beside * step[d]] - slope) * n[d] * n[d];
       }
     }
-    if (!known && !(std::abs(sum) <= worst)) worst = std::abs(sum);
+    if (known) continue;
+    EXPECT_EQ(gap, 0) << sides << " at both ends of a circle";
+    if (!(std::abs(sum) <= worst)) worst = std::abs(sum);
   }
   return worst;
 }

@@ -63,8 +63,8 @@ double error(const Sums& s, bool forward, int64_t n, double scale, Before before
   return error / largest / std::numeric_limits<T>::epsilon();
 }
 
-// Types 0 and 1 add up the errors of many waves.
-double limit(int64_t type, int64_t n) { return type < 2 ? 2 + std::sqrt(n) : 4; }
+// In short lines, types 0 and 1 add up the errors of all waves.
+double limit(int64_t type, int64_t n) { return type > 1 ? 4 : n > 255 ? 6 : 2 + std::sqrt(n); }
 
 constexpr int64_t lengths[] = {2, 3, 4, 5, 16, 17, 200, 255, 1024};
 
@@ -82,8 +82,8 @@ struct Calls;
 CALLS(__s, float)
 CALLS(_d, double)
 
-    template <class T>
-    class Transforms : public testing::Test {};
+template <class T>
+class Transforms : public testing::Test {};
 TYPED_TEST_SUITE(Transforms, test::RealPrecisions);
 
 TYPED_TEST(Transforms, OfOneLineAreTheirSums) {

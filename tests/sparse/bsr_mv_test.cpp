@@ -232,20 +232,36 @@ TYPED_TEST(BlockProduct, keeps_sums_as_the_storage_tells) {
   }
 }
 
-// In a row without blocks alpha plays no part, so that an infinite one does no harm.
+// In a row without blocks alpha plays no part, so that an infinite one does no harm. Among the
+// default kernels that holds for diagonal blocks alone.
 TYPED_TEST(BlockProduct, leaves_empty_rows_to_beta) {
   using T = typename TestFixture::T;
   using Int = typename TestFixture::Int;
+  const T alpha{std::numeric_limits<Real<T>>::infinity()};
+  const SparseMatrixDescriptor triangle{triangular}, blocks{block_diagonal};
   const Int begin[] = {0, 0};
-  for (const char* name : {"bsr0ng_n_mv_ker", "bsr1ng_n_mv_ker"})
-    for (const Int size : {2, 4, 9}) {
-      std::vector<T> x(size, T{1}), y(size, T{2});
-      for (const int beta : {3, 0}) {
-        this->template kernel<void(QEL_SPARSE_BSR_MV(T, Int))>(name)(
-            0, 1, size, 0, T{Real<T>(beta)}, T{std::numeric_limits<Real<T>>::infinity()}, y.data(),
-            x.data(), nullptr, begin, nullptr);
-        EXPECT_TRUE(y[0] == T{Real<T>(2 * beta)} && y[size - 1] == y[0]) << name << size;
-      }
+  for (const Int size : {2, 4, 9})
+    for (const Real<T> factor : {Real<T>(3), Real<T>(-0.0)}) {
+      const T beta{factor}, want{factor == 0 ? 0 : 2 * factor};
+      const std::vector<T> x(size, T{1});
+      const auto expect = [&](const std::string& name, const auto& call) {
+        std::vector<T> y(size, T{2});
+        call(y.data());
+        EXPECT_TRUE(same_bits(y[0], want) && same_bits(y[size - 1], want)) << name << size;
+      };
+      const auto optimised = [&](const std::string& name, auto... descriptor) {
+        expect(name, [&](T* y) {
+          this->template kernel<void(QEL_SPARSE_BSR_MV(T, Int), decltype(descriptor)...)>(name)(
+              0, 1, size, 0, beta, alpha, y, x.data(), nullptr, begin, nullptr, descriptor...);
+        });
+      };
+      optimised("bsr0ng_n_mv_ker"), optimised("bsr1ng_n_mv_ker");
+      if (size != 2) optimised("bsr0nt_n_mv_ker", &triangle);
+      expect("bsr_mv_def_ker", [&](T* y) {
+        this->template kernel<int32_t(QEL_SPARSE_BSR_MV_DEFAULT(T, Int))>("bsr_mv_def_ker")(
+            0, 1, 0, begin, begin + 1, nullptr, nullptr, alpha, beta, x.data(), y, SparseOp::none,
+            &blocks, 0, size);
+      });
     }
 }
 

@@ -82,9 +82,6 @@ struct SparseDriver : SparseProduct<Types> {
   }
 };
 // What differs between the widths of indices shows in the kernels.
-using SomeTypes =
-    testing::Types<std::pair<float, int32_t>, std::pair<double, int64_t>,
-                   std::pair<ComplexFloat, int64_t>, std::pair<ComplexDouble, int32_t>>;
 TYPED_TEST_SUITE(SparseDriver, SomeTypes);
 
 // With enough entries for several pieces, and with few. Hints bring slices, and the transpose of
@@ -183,7 +180,7 @@ TYPED_TEST(SparseDriver, sees_changed_values) {
 // The memory hint forbids copies of the matrix, in slices too.
 TEST(SparseDrivers, keep_to_the_arrays_of_the_caller_if_told) {
   int32_t position[9];
-  double values[8];
+  double values[8] = {};
   for (int i = 0; i < 9; ++i) position[i] = i;
   SparseMatrixHandle<int32_t>* a;
   qel_sparse_d_create_csr_i4_avx2(&a, 0, 8, 8, position, position + 1, position, values);

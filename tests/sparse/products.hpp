@@ -24,6 +24,10 @@ using Types = testing::Types<std::pair<float, int32_t>, std::pair<double, int32_
                              std::pair<ComplexFloat, int32_t>, std::pair<ComplexDouble, int32_t>,
                              std::pair<float, int64_t>, std::pair<double, int64_t>,
                              std::pair<ComplexFloat, int64_t>, std::pair<ComplexDouble, int64_t>>;
+// Each of them once.
+using SomeTypes =
+    testing::Types<std::pair<float, int32_t>, std::pair<double, int64_t>,
+                   std::pair<ComplexFloat, int64_t>, std::pair<ComplexDouble, int32_t>>;
 
 template <class Types>
 struct SparseProduct : testing::Test {

@@ -508,9 +508,6 @@ struct SparseSolveDriver : SparseSolve<Types> {
     }
   }
 };
-using SomeTypes =
-    testing::Types<std::pair<float, int32_t>, std::pair<double, int64_t>,
-                   std::pair<ComplexFloat, int64_t>, std::pair<ComplexDouble, int32_t>>;
 TYPED_TEST_SUITE(SparseSolveDriver, SomeTypes);
 
 TYPED_TEST(SparseSolveDriver, solves_with_every_format_with_and_without_a_plan) {

@@ -1,3 +1,5 @@
+// Batches of matrices from the caller's arrays into compact storage and back.
+
 #include "blas/compact/lanes.hpp"
 #include "kernel_api/compact.hpp"
 #include "simd/transpose.hpp"

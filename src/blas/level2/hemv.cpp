@@ -49,10 +49,8 @@ void hemv(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, in
       for (; j < n; ++j)
         add_symmetric_block<hermitian<T>(uplo, 1, adjacent)>(triangle, j, alpha, x, y);
     };
-    if (uplo == Uplo::upper)
-      add.template operator()<Uplo::upper>();
-    else
-      add.template operator()<Uplo::lower>();
+    uplo == Uplo::upper ? add.template operator()<Uplo::upper>()
+                        : add.template operator()<Uplo::lower>();
   });
 }
 

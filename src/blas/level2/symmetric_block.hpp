@@ -44,6 +44,37 @@ struct SymmetricTerms : Products {
   }
 };
 
+// Element (r, c) of the whole matrix within the block that begins at j.
+template <bool upper, class T, int count>
+inline T element(const Column<const T> (&column)[count], int64_t j, int r, int c) {
+  return upper == (r <= c) ? column[c].at[j + r] : conj(column[r].at[j + c]);
+}
+
+// What the rows of the block add to the sums.
+template <Block orders, bool upper, class T, int count, class X>
+inline void add_to_sums(const Column<const T> (&column)[count], int64_t j, X x, T (&sums)[count]) {
+  unrolled<count>([&]<int c>() {
+    sums[c] = ordered_sum<orders[c]>(Terms{[&](int k) { return element<upper>(column, j, c, k); },
+                                           [&](int k) { return x[j + k]; }, sums[c]});
+  });
+}
+
+// What they get themselves, with t = alpha * x.
+template <Block orders, bool upper, bool alpha_leads, class T, int count, class Y>
+inline void add_to_rows(const Column<const T> (&column)[count], int64_t j, const T (&t)[count],
+                        const T& alpha, const T (&sums)[count], Y y) {
+  unrolled<count>([&]<int r>() {
+    if constexpr (orders[r].terms[0]) {
+      T diagonal = column[r].at[j + r];
+      if constexpr (Complex<T>) diagonal.im = diagonal.re;
+      const Terms products{[&](int k) { return element<upper>(column, j, r, k); },
+                           [&](int k) { return t[k]; }, T{y[j + r]}};
+      y[j + r] = ordered_sum<orders[r]>(SymmetricTerms<alpha_leads, decltype(products)>{
+          products, diagonal, t[r], alpha, sums[r]});
+    }
+  });
+}
+
 }  // namespace detail
 
 template <SymmetricOrder order, class Triangle, class T, class X, class Y>
@@ -75,38 +106,15 @@ template <SymmetricOrder order, class Triangle, class T, class X, class Y>
       end = std::min(end, column[c].end);
   }
 
-  // Elements of the whole matrix within the block.
-  const auto element = [&](int r, int c) {
-    return upper == (r <= c) ? column[c].at[j + r] : conj(column[r].at[j + c]);
-  };
   // Twice the arithmetic of one product leaves the processor too little time to look ahead.
   constexpr int ahead = std::same_as<Triangle, BandTriangle<const T>> ? 8 : count;
   const T* next[count];
 #pragma GCC unroll 4
   for (int c = 0; c < count; ++c) next[c] = a(j + ahead + c).at;
   T sums[count] = {};
-  const auto set_sums = [&]<Block orders>() {
-    unrolled<count>([&]<int c>() {
-      sums[c] = ordered_sum<orders[c]>(
-          Terms{[&](int k) { return element(c, k); }, [&](int k) { return x[j + k]; }, sums[c]});
-    });
-  };
-  const auto set_rows = [&]<Block orders>() {
-    unrolled<count>([&]<int r>() {
-      if constexpr (orders[r].terms[0]) {
-        T diagonal = column[r].at[j + r];
-        if constexpr (Complex<T>) diagonal.im = diagonal.re;
-        const Terms products{[&](int k) { return element(r, k); }, [&](int k) { return t[k]; },
-                             T{y[j + r]}};
-        y[j + r] = ordered_sum<orders[r]>(
-            detail::SymmetricTerms<order.alpha_leads_sum, decltype(products)>{
-                products, diagonal, t[r], alpha, sums[r]});
-      }
-    });
-  };
 
-  set_sums.template operator()<order.seeds>();
-  set_rows.template operator()<order.before>();
+  detail::add_to_sums<order.seeds, upper>(column, j, x, sums);
+  detail::add_to_rows<order.before, upper, order.alpha_leads_sum>(column, j, t, alpha, sums, y);
   if constexpr (!Complex<T> && count == 2) {  // the row of a band that one column has alone
     const int c = upper ? 0 : 1;
     const int64_t i = upper ? column[c].begin : column[c].end - 1;
@@ -140,8 +148,8 @@ template <SymmetricOrder order, class Triangle, class T, class X, class Y>
       }
   }
   lane_sums<order.sums>(end - begin, sums, add_rows);
-  set_sums.template operator()<order.totals>();
-  set_rows.template operator()<order.after>();
+  detail::add_to_sums<order.totals, upper>(column, j, x, sums);
+  detail::add_to_rows<order.after, upper, order.alpha_leads_sum>(column, j, t, alpha, sums, y);
 }
 
 }  // namespace qel

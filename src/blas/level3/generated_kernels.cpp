@@ -1,3 +1,6 @@
+// GEMM kernels that the core library makes for one problem each: for callers who keep them, and for
+// those who come back with the same problem and find theirs in its cache.
+
 #include <utility>
 
 #include "base/complex.hpp"

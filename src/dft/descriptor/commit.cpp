@@ -1,3 +1,5 @@
+// A commit puts a plan behind a descriptor.
+
 #include <algorithm>
 #include <utility>
 

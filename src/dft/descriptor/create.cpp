@@ -1,3 +1,5 @@
+// Descriptors: how they are made, and the table of methods that changes them.
+
 #include <algorithm>
 #include <cstring>
 #include <new>

@@ -36,7 +36,7 @@ Route make_route(const DftConfig& c, const Lines& lines, Dir dir, bool in_place,
         wants_company<C>(real && p.n % 2 == 0 ? p.n / 2 : p.n, has_steps))
       p.way = Pass::blocks, p.block = lines_of_block(p.n, sizeof(C));
     const size_t line = real ? Worker<C>::real(p).work_bytes : Worker<C>::line(p).work_bytes;
-    r.line_work = std::max(r.line_work, rounded(line));
+    r.line_work = std::max(r.line_work, padded(line));
     if (p.way != Pass::columns) r.work = std::max(r.work, Worker<C>::block_bytes(p, real));
   }
   r.work += r.line_work;
@@ -73,9 +73,9 @@ struct Call {
   int32_t run() {
     if (route.copied) {
       const Axis& last = route.copy[route.copied - 1];
-      copy_bytes = rounded(last.count * last.out * sizeof(Dense<In>));
+      copy_bytes = padded(last.count * last.out * sizeof(Dense<In>));
     }
-    middle_bytes = rounded(route.middle * sizeof(C));
+    middle_bytes = padded(route.middle * sizeof(C));
     const int32_t threads =
         route.threads > 1 ? std::min(route.threads, core::qel_serv_max_threads()) : 1;
     const size_t shared = copy_bytes + (owns_middle() ? 0 : middle_bytes);

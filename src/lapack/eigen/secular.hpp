@@ -180,6 +180,8 @@ bool find_last_root(Secular<R>& s) {
     const R gap = (high - low) * (high + low);
     const R square = upper_root(-(gap * c) + low_weight + high_weight, -(high_weight * gap), c);
     tau = square / (std::sqrt(high * high + square) + high);
+  } else if (const R most = rho / (std::sqrt(high * high + rho) + high); tau > 16 * most) {
+    tau = most;  // large poles: the distances would drown in a shift far beyond the root
   }
   s.place(last, tau);
 

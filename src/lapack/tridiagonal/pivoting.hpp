@@ -7,7 +7,7 @@
 #include <cmath>
 
 #include "base/divided.hpp"
-#include "lapack/tridiagonal/columns.hpp"
+#include "lapack/tridiagonal/column_tiles.hpp"
 
 namespace qel::lapack {
 

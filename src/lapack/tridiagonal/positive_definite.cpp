@@ -1,7 +1,7 @@
 // Solutions with the factors L * D * L' or U' * D * U of a tridiagonal matrix.
 
 #include "kernel_api/tridiagonal.hpp"
-#include "lapack/tridiagonal/columns.hpp"
+#include "lapack/tridiagonal/column_tiles.hpp"
 
 using namespace qel;
 using namespace qel::lapack;

@@ -9,7 +9,7 @@
 #include "core_api/verbose.hpp"
 #include "kernel_api/tridiagonal.hpp"
 #include "lapack/common.hpp"
-#include "lapack/tridiagonal/columns.hpp"
+#include "lapack/tridiagonal/column_tiles.hpp"
 
 using namespace qel;
 using namespace qel::lapack;

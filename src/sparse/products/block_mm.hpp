@@ -29,56 +29,81 @@ template <class V, class T>
                 count);
 }
 
-// Dense operands by rows: alpha times the total of each block's row joins the result.
+// ---- dense operands by rows: alpha times the total of each block's row joins the result ----
+
+// Some lines of C from row r of a block on, in `regs` registers each, the last one with `last`
+// columns.
+template <bool contiguous, int lines, int regs, class T, class Size, class Start, class Last>
+struct RowTile {
+  using V = Vec<T>;
+  Size b;
+  Start r;
+  int64_t j;  // the first column
+  Last last;
+  V sum[lines][regs] = {};
+
+  [[gnu::always_inline]] void add(const Block<T, Size>& a, const Dense<const T>& x, V alpha) {
+    V total[lines][regs] = {};
+    if constexpr (constant_size<Size> == 2) {  // begins with the second column
+      add_column(total, a, x, 1, true), add_column(total, a, x, 0, false);
+    } else {
+      add_column(total, a, x, 0, true);
+      for_rows_of<1>(
+          b, [&](auto k) __attribute__((always_inline)) {
+            if (k > 0) add_column(total, a, x, k, false);
+          });
+    }
+    for_each([&](int l, int g) __attribute__((always_inline)) {
+      sum[l][g] = add_half_fused(sum[l][g], total[l][g], alpha);
+    });
+  }
+  [[gnu::always_inline]] void store(const Dense<T>& y, const Ends<T>& ends) const {
+    for_each([&](int l, int g) __attribute__((always_inline)) {
+      join(y.at + (r + l) * y.row + j + g * V::lanes, sum[l][g], last, ends);
+    });
+  }
+
+ private:
+  // Column k of a block with row k of its part of B.
+  [[gnu::always_inline]] void add_column(V (&total)[lines][regs], const Block<T, Size>& a,
+                                         const Dense<const T>& x, int64_t k, bool first) const {
+    V w[regs];
+#pragma GCC unroll 2
+    for (int g = 0; g < regs; ++g) w[g] = load_count<V>(x.at + k * x.row + j + g * V::lanes, last);
+#pragma GCC unroll 8
+    for (int l = 0; l < lines; ++l) {
+      if (r + l >= b) break;
+      const V e = splat<V>(a.at[contiguous ? (r + l) * b + k : k * b + r + l]);
+#pragma GCC unroll 2
+      for (int g = 0; g < regs; ++g)
+        total[l][g] = first ? mul(e, w[g]) : add_half_fused(total[l][g], e, w[g]);
+    }
+  }
+  template <class Work>
+  [[gnu::always_inline]] void for_each(const Work& work) const {
+#pragma GCC unroll 8
+    for (int l = 0; l < lines; ++l)
+#pragma GCC unroll 2
+      for (int g = 0; g < regs; ++g)
+        if (r + l < b) work(l, g);
+  }
+};
+
 template <bool contiguous, class T, class Size, class Each>
 [[gnu::always_inline]] inline void multiply_by_rows(Size b, int64_t n, const Ends<T>& ends,
                                                     const Each& each, const Dense<T>& y) {
-  using V = Vec<T>;
-  constexpr int L = V::lanes;
-  const V alpha = splat<V>(ends.alpha);
+  constexpr int L = Vec<T>::lanes;
+  const Vec<T> alpha = splat<Vec<T>>(ends.alpha);
   const auto strip = [&](auto width, int64_t j, auto last) __attribute__((always_inline)) {
     constexpr int regs = width, whole = constant_size<Size> ? constant_size<Size> : 8,
                   lines = std::min(whole, 8 / regs);
     for_rows_of<lines>(
         b, [&](auto r) __attribute__((always_inline)) {
-          V sum[lines][regs] = {};
-          each([&](const Block<T, Size>& a,
-                   const Dense<const T>& x) __attribute__((always_inline)) {
-            V total[lines][regs] = {};
-            const auto add = [&](int64_t k, bool first) __attribute__((always_inline)) {
-              V w[regs];
-#pragma GCC unroll 2
-              for (int g = 0; g < regs; ++g)
-                w[g] = load_count<V>(x.at + k * x.row + j + g * L, last);
-#pragma GCC unroll 8
-              for (int l = 0; l < lines; ++l) {
-                if (r + l >= b) break;
-                const V e = splat<V>(a.at[contiguous ? (r + l) * b + k : k * b + r + l]);
-#pragma GCC unroll 2
-                for (int g = 0; g < regs; ++g)
-                  total[l][g] = first ? mul(e, w[g]) : add_half_fused(total[l][g], e, w[g]);
-              }
-            };
-            if constexpr (constant_size<Size> == 2) {  // begins with the second column
-              add(1, true), add(0, false);
-            } else {
-              add(0, true);
-              for_rows_of<1>(
-                  b, [&](auto k) __attribute__((always_inline)) {
-                    if (k > 0) add(k, false);
-                  });
-            }
-#pragma GCC unroll 8
-            for (int l = 0; l < lines; ++l)
-#pragma GCC unroll 2
-              for (int g = 0; g < regs; ++g)
-                if (r + l < b) sum[l][g] = add_half_fused(sum[l][g], total[l][g], alpha);
-          });
-#pragma GCC unroll 8
-          for (int l = 0; l < lines; ++l)
-#pragma GCC unroll 2
-            for (int g = 0; g < regs; ++g)
-              if (r + l < b) join(y.at + (r + l) * y.row + j + g * L, sum[l][g], last, ends);
+          RowTile<contiguous, lines, regs, T, Size, decltype(r), decltype(last)> tile{b, r, j,
+                                                                                      last};
+          each([&](const Block<T, Size>& a, const Dense<const T>& x)
+                   __attribute__((always_inline)) { tile.add(a, x, alpha); });
+          tile.store(y, ends);
         });
   };
   int64_t j = 0;
@@ -87,73 +112,92 @@ template <bool contiguous, class T, class Size, class Each>
   for (; j < n; j += L) strip(std::integral_constant<int, 1>{}, j, std::min<int64_t>(L, n - j));
 }
 
-// Dense operands by columns, registers along the rows of a block.
+// ---- dense operands by columns ----
+
+// Some columns of C from j on, a register of rows of each from row r of a block on.
+template <bool contiguous, int lines, class T, class Size, class Start>
+struct ColumnTile {
+  static constexpr int size = constant_size<Size>, L = Strip<T, Size>::lanes;
+  // Real blocks of 2 and 3 by columns: alpha multiplies the total of a row of A.
+  static constexpr bool row_totals = !Complex<T> && contiguous && (size == 2 || size == 3);
+  static constexpr bool begins_with_c = !Complex<T> && contiguous && !row_totals;
+  // Few columns would wait for each other's sums: there a block's sum comes first.
+  static constexpr bool at_once = (Complex<T> || row_totals) && lines >= 4;
+  using V = Vec<T, L>;
+
+  Size b;
+  Start r;
+  int64_t j;
+  const Dense<T>& y;
+  const Ends<T>& ends;
+  V alpha = splat<V>(ends.alpha), beta = splat<V>(ends.beta);
+  int64_t rows = std::min<int64_t>(L, b - r);
+  V sum[lines] = {};
+
+  [[gnu::always_inline]] void begin() {
+    if constexpr (begins_with_c)
+#pragma GCC unroll 8
+      for (int l = 0; l < lines; ++l)
+        if (!ends.clear) sum[l] = beta * load_count<V>(at(l), rows);
+  }
+  [[gnu::always_inline]] void add(const Block<T, Size>& a, const Dense<const T>& x) {
+    V total[lines] = {};
+    for (int64_t k = 0; k < b; k += L) {
+      const int64_t terms = std::min<int64_t>(L, b - k);
+      V w[L];
+      load_columns<contiguous>(a, r, rows, k, terms, w);
+#pragma GCC unroll 8
+      for (int i0 = 0; i0 < L; ++i0) {
+        if (i0 >= terms) break;
+        const V element = Complex<T> ? mul(alpha, w[i0]) : w[i0];
+#pragma GCC unroll 8
+        for (int l = 0; l < lines; ++l) {
+          // In every four columns of C the last two begin with a block's second column.
+          const int i = row_totals && size == 2 && l % 4 >= 2 ? 1 - i0 : i0;
+          const V e = splat<V>(x.at[k + i + (j + l) * x.column]);
+          V& to = at_once ? sum[l] : total[l];
+          to = Complex<T> ? add_fused(to, element, e) : add_fused(to, w[i], e);
+        }
+      }
+    }
+    if constexpr (!at_once)
+#pragma GCC unroll 8
+      for (int l = 0; l < lines; ++l)
+        sum[l] = Complex<T> || row_totals ? sum[l] + total[l] : add_fused(sum[l], alpha, total[l]);
+  }
+  [[gnu::always_inline]] void store() const {
+#pragma GCC unroll 8
+    for (int l = 0; l < lines; ++l)
+      if constexpr (row_totals)
+        store_partial(
+            at(l),
+            ends.clear ? alpha * sum[l] : fma(alpha, sum[l], beta * load_count<V>(at(l), rows)),
+            rows);
+      else if constexpr (begins_with_c)
+        store_partial(at(l), sum[l], rows);
+      else
+        join(at(l), sum[l], rows, ends);
+  }
+
+ private:
+  [[gnu::always_inline]] T* at(int l) const { return y.at + r + (j + l) * y.column; }
+};
+
 template <bool contiguous, class T, class Size, class Each>
 [[gnu::always_inline]] inline void multiply_by_columns(Size b, int64_t n, const Ends<T>& ends,
                                                        const Each& each, const Dense<T>& y) {
-  constexpr int size = constant_size<Size>, L = Strip<T, Size>::lanes;
-  // Real blocks of 2 and 3 by columns: alpha multiplies the total of a row of A.
-  constexpr bool row_totals = !Complex<T> && contiguous && (size == 2 || size == 3);
-  constexpr bool begins_with_c = !Complex<T> && contiguous && !row_totals;
-  using V = Vec<T, L>;
-  const V alpha = splat<V>(ends.alpha), beta = splat<V>(ends.beta);
   const auto strip = [&](auto columns, int64_t j) __attribute__((always_inline)) {
-    constexpr int lines = columns;
-    // Few columns would wait for each other's sums: there a block's sum comes first.
-    constexpr bool at_once = (Complex<T> || row_totals) && lines >= 4;
-    for_rows_of<L>(
+    for_rows_of<Strip<T, Size>::lanes>(
         b, [&](auto r) __attribute__((always_inline)) {
-          const int64_t rows = std::min<int64_t>(L, b - r);
-          const auto at = [&](int l) { return y.at + r + (j + l) * y.column; };
-          V sum[lines] = {};
-          if constexpr (begins_with_c)
-#pragma GCC unroll 8
-            for (int l = 0; l < lines; ++l)
-              if (!ends.clear) sum[l] = beta * load_count<V>(at(l), rows);
+          ColumnTile<contiguous, columns, T, Size, decltype(r)> tile{b, r, j, y, ends};
+          tile.begin();
           each([&](const Block<T, Size>& a, const Dense<const T>& x)
-                   __attribute__((always_inline)) {
-                     V total[lines] = {};
-                     for (int64_t k = 0; k < b; k += L) {
-                       const int64_t terms = std::min<int64_t>(L, b - k);
-                       V w[L];
-                       load_columns<contiguous>(a, r, rows, k, terms, w);
-#pragma GCC unroll 8
-                       for (int i0 = 0; i0 < L; ++i0) {
-                         if (i0 >= terms) break;
-                         const V element = Complex<T> ? mul(alpha, w[i0]) : w[i0];
-#pragma GCC unroll 8
-                         for (int l = 0; l < lines; ++l) {
-                           // In every four columns of C the last two begin with a block's second
-                           // column.
-                           const int i = row_totals && size == 2 && l % 4 >= 2 ? 1 - i0 : i0;
-                           const V e = splat<V>(x.at[k + i + (j + l) * x.column]);
-                           V& to = at_once ? sum[l] : total[l];
-                           to = Complex<T> ? add_fused(to, element, e) : add_fused(to, w[i], e);
-                         }
-                       }
-                     }
-                     if constexpr (!at_once)
-#pragma GCC unroll 8
-                       for (int l = 0; l < lines; ++l)
-                         sum[l] = Complex<T> || row_totals ? sum[l] + total[l]
-                                                           : add_fused(sum[l], alpha, total[l]);
-                   });
-#pragma GCC unroll 8
-          for (int l = 0; l < lines; ++l) {
-            if constexpr (row_totals)
-              store_partial(at(l),
-                            ends.clear ? alpha * sum[l]
-                                       : fma(alpha, sum[l], beta * load_count<V>(at(l), rows)),
-                            rows);
-            else if constexpr (begins_with_c)
-              store_partial(at(l), sum[l], rows);
-            else
-              join(at(l), sum[l], rows, ends);
-          }
+                   __attribute__((always_inline)) { tile.add(a, x); });
+          tile.store();
         });
   };
   int64_t j = 0;
-  if constexpr (Complex<T> || row_totals)
+  if constexpr (ColumnTile<contiguous, 8, T, Size, int64_t>::at_once)
     for (; j + 8 <= n; j += 8) strip(std::integral_constant<int, 8>{}, j);
   for (; j + 4 <= n; j += 4) strip(std::integral_constant<int, 4>{}, j);
   with_constant<1, 3>(n - j, [&](auto rest) { strip(rest, j); });

@@ -127,6 +127,13 @@ inline V combined(V sum, V alpha, V old, V beta) {
 
 // ---- general matrices: every block counts ----
 
+// Not by `= {}`: the compiler would use a string instruction, which takes longer than a block.
+template <class V, int lines, int regs>
+[[gnu::always_inline]] inline void clear(V (&sum)[lines][regs]) {
+#pragma GCC unroll 16
+  for (int i = 0; i < lines * regs; ++i) sum[i / regs][i % regs] = V{};
+}
+
 // Lines that are added together: as many as 16 registers hold.
 template <class V, int n>
 inline constexpr int line_rows = [] {
@@ -161,7 +168,8 @@ template <bool by_columns, class T, class Size>
   const bool overwrite = is_zero(beta);
   const auto strip = [&](int64_t i, auto r) __attribute__((always_inline)) {
     const int64_t begin = a.begin(i), end = a.end(i);
-    V sum[rows / L] = {}, line[rows][regs] = {};
+    V sum[rows / L] = {}, line[rows][regs];
+    clear(line);
     for (int64_t p = begin; p < end; ++p) {
       const T* const from = x + a.column(p) * b;
       const auto block = a.block(p, b);
@@ -287,8 +295,9 @@ struct BlockRows {
   [[gnu::always_inline]] void gather(int64_t i, Start r, const Sides& side, int64_t apart) const {
     // Of several diagonal blocks in a row only the first counts.
     const bool first_only = !use.optimised && !use.lower && !use.upper;
-    // In optimised kernels alpha plays no part in a row without blocks, but for sizes 2 and 3.
-    bool ones = use.identity, scales = !use.optimised || small;
+    // In a row without blocks alpha plays no part in optimised kernels, but for sizes 2 and 3, nor
+    // where the diagonal blocks alone count.
+    bool ones = use.identity, scales = use.optimised ? small : !first_only;
     T* const to = y + i * b + r;
     V sum[1][regs] = {};
     if (use.adds) spblas::load_rows(to, 0, b - r, sum);
@@ -323,7 +332,7 @@ struct BlockRows {
     const V factor = splat<V>(alpha), old = splat<V>(beta);
     const bool overwrite = is_zero(beta);
     const V was = overwrite ? V{} : load_count<V>(to, count);
-    if (!scales) return mul(old, was);
+    if (!scales) return overwrite ? V{} : mul(old, was);
     return overwrite ? mul(factor, sum) : combined<false>(sum, factor, was, old);
   }
 

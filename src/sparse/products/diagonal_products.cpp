@@ -13,25 +13,41 @@ using namespace spblas;
 template <class T, class Int>
 void multiply_diagonals(int64_t blocks, int64_t last_rows, int64_t columns, const Int* ptr,
                         const Int* start, const T* value, T alpha, T beta, const T* x, T* y) {
-  constexpr int height = 8;
+  using V = Vec<T>;
+  constexpr int height = 8, L = V::lanes, regs = height / L;
+  const V factor = splat<V>(alpha), old = splat<V>(beta);
   const bool overwrite = is_zero(beta);
   for (int64_t b = 0; b < blocks + (last_rows > 0); ++b, y += height) {
     const int64_t rows = b < blocks ? height : last_rows;
-    T sum[height] = {};
+    V sum[regs];
+    const auto for_registers = [&](const auto& work) __attribute__((always_inline)) {
+#pragma GCC unroll 4
+      for (int k = 0; k < regs; ++k) work(sum[k], k * L);
+    };
+    for_registers([](V& s, int) { s = V{}; });
     for (int64_t i = ptr[b]; i < ptr[b + 1]; ++i, ++start, value += height) {
       const int64_t from = std::max<int64_t>(-int64_t{*start}, 0),
                     to = std::min<int64_t>(columns - *start, rows);
       if (from == 0 && to == height) {
-#pragma GCC unroll 8
-        for (int r = 0; r < height; ++r)
-          sum[r] = add_product<true>(sum[r], x[*start + r], value[r]);
+        for_registers([&](V& s, int r) {
+          s = add_product<true>(s, load<V>(x + *start + r), load<V>(value + r));
+        });
       } else {
+        T part[height];
+        for_registers([&](V& s, int r) { store(part + r, s); });
         for (int64_t r = from; r < to; ++r)
-          sum[r] = add_product<true>(sum[r], x[*start + r], value[r]);
+          part[r] = add_product<true>(part[r], x[*start + r], value[r]);
+        for_registers([&](V& s, int r) { s = load<V>(part + r); });
       }
     }
-    for (int64_t r = 0; r < rows; ++r)
-      y[r] = overwrite ? scaled(sum[r], alpha) : combined<true>(sum[r], alpha, beta, y[r]);
+    for_registers([&](V& s, int r) {
+      const int64_t count = rows - r;
+      if (count <= 0) return;
+      store_partial(y + r,
+                    overwrite ? scaled(s, factor)
+                              : combined<true>(s, factor, old, load_count<V>(y + r, count)),
+                    count);
+    });
   }
 }
 

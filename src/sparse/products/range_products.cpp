@@ -37,7 +37,7 @@ template <bool reads_y, class T, class Int, class Done>
 void multiply(int64_t n, const Csr<T, Int>& a, T alpha, T beta, const T* x, T* y,
               const Done& done) {
   if (n <= 0) return;
-  const auto rows = [&]<bool long_rows>(std::bool_constant<long_rows>) {
+  const auto rows = [&]<bool long_rows>() {
     constexpr SumPlan order = long_rows ? range_sum<T, Int>() : SumPlan{{}, Rest::fused};
     for (int64_t r = 0; r < n; ++r) {
       const T sum = row_sum<order, false>(a[r], x);
@@ -45,8 +45,12 @@ void multiply(int64_t n, const Csr<T, Int>& a, T alpha, T beta, const T* x, T* y
       done(r, y[r]);
     }
   };
+  // A call for each row would hand over complex sums in halves, and wait for them.
+  const auto rows_in_lanes = [&] __attribute__((noinline, flatten)) {
+    rows.template operator()<true>();
+  };
   const int64_t average = (int64_t{a.end[n - 1]} - a.begin[0]) / n;
-  average > range_terms<Int> ? rows(std::true_type{}) : rows(std::false_type{});
+  average > range_terms<Int> ? rows_in_lanes() : rows.template operator()<false>();
 }
 
 template <class T, class Int>

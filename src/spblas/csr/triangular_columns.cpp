@@ -13,7 +13,7 @@ template <bool by_columns, bool conjugated, class T, class Int>
   constexpr Columns columns = by_columns ? Columns::separate : Columns::adjacent;
   constexpr SumPlan order = upper_sum<T, Int>(columns, by_columns);
   const Fours led = fours(sizeof(Int) == 8, by_columns, v.upper, v.unit, conjugated, true);
-  for_panels<by_columns, by_columns || Complex<T> ? 4 : 8>(
+  for_panels<by_columns, by_columns || Complex<T> ? 4 : 8, false>(
       {0, m}, {int64_t{first} - 1, last}, c, ldc, c, ldc, [&]<int count>(Range some, auto, auto x) {
         if (v.shape == Shape::diagonal)
           solve_diagonal<count>(some, a, t, *alpha, x);

@@ -245,10 +245,8 @@ void packed_mv(Uplo uplo, int64_t n, T alpha, const T* ap, const T* x, int64_t i
         add_symmetric_block<schedule.blocks>(a, j, alpha, x, y);
       for (; j < n; ++j) add_symmetric_block<schedule.last>(a, j, alpha, x, y);
     };
-    if (uplo == Uplo::upper)
-      add.template operator()<Uplo::upper>();
-    else
-      add.template operator()<Uplo::lower>();
+    uplo == Uplo::upper ? add.template operator()<Uplo::upper>()
+                        : add.template operator()<Uplo::lower>();
   });
 }
 

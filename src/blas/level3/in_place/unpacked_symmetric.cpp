@@ -1,10 +1,11 @@
 #include <algorithm>
 
+#include "base/dispatch.hpp"
 #include "base/export.hpp"
-#include "blas/level3/columns.hpp"
 #include "blas/level3/in_place/unpacked.hpp"
 #include "blas/level3/in_place/unpacked_rows.hpp"
 #include "blas/scale.hpp"
+#include "simd/columns.hpp"
 
 namespace qel {
 namespace {
@@ -129,28 +130,53 @@ struct SymmetricProduct {
     }
   }
 
-  void right() const {
-    for (int64_t j = 0; j < n; ++j) {
-      const T diagonal = a[j + j * lda];
-      T own;
-      if constexpr (hermitian)
-        own = real_multiple(diagonal.re, alpha);
-      else
-        own = scaled(diagonal, alpha);
-      each_row<T>(0, m, [&]<class V>(int64_t i) {
-        T* const at = c + i + j * ldc;
-        const V product = scaled(load<V>(b + i + j * ldb), splat<V>(own));
-        V sum = is_zero(beta) ? product
-                : Complex<T>  ? scaled(load<V>(at), splat<V>(beta)) + product
-                              : add_product<true>(product, splat<V>(beta), load<V>(at));
-        for (int64_t k = 0; k < n; ++k)
-          if (k != j) {
-            const V factor = splat<V>(scaled(element(k, j), alpha)), x = load<V>(b + i + k * ldb);
-            sum = led_rows<T>(1) ? add_product<true>(sum, factor, x)
-                                 : add_product<true>(sum, x, factor);
-          }
-        store(at, sum);
-      });
+  // Several registers of rows go together, the last one with copies behind its rows.
+  [[gnu::flatten]] void right() const {
+    constexpr int lanes = Vec<T>::lanes, several = 4;
+    for (int64_t i = 0; i < m; i += several * lanes)
+      with_constant<1, several>(std::min<int64_t>(several, (m - i + lanes - 1) / lanes),
+                                [&]<int count>(std::integral_constant<int, count>) {
+                                  const bool whole = i + count * lanes <= m;
+                                  for (int64_t j = 0; j < n; ++j)
+                                    whole ? right<count, true>(i, j) : right<count, false>(i, j);
+                                });
+  }
+  template <int count, bool whole>
+  void right(int64_t first, int64_t j) const {
+    using V = Vec<T>;
+    const auto rows = [=, this](const T* column, int r) {
+      const int64_t i = first + r * V::lanes;
+      return whole || r < count - 1 ? load<V>(column + i) : load_repeated<V>(column + i, m - i);
+    };
+    const T diagonal = a[j + j * lda];
+    T own;
+    if constexpr (hermitian)
+      own = real_multiple(diagonal.re, alpha);
+    else
+      own = scaled(diagonal, alpha);
+    V sum[count];
+#pragma GCC unroll 4
+    for (int r = 0; r < count; ++r) {
+      sum[r] = scaled(rows(b + j * ldb, r), splat<V>(own));
+      if (is_zero(beta)) continue;
+      const V old = rows(c + j * ldc, r);
+      sum[r] = Complex<T> ? scaled(old, splat<V>(beta)) + sum[r]
+                          : add_product<true>(sum[r], splat<V>(beta), old);
+    }
+    for (int64_t k = 0; k < n; ++k) {
+      if (k == j) continue;
+      const V factor = splat<V>(scaled(element(k, j), alpha));
+#pragma GCC unroll 4
+      for (int r = 0; r < count; ++r) {
+        const V x = rows(b + k * ldb, r);
+        sum[r] = led_rows<T>(1) ? add_product<true>(sum[r], factor, x)
+                                : add_product<true>(sum[r], x, factor);
+      }
+    }
+#pragma GCC unroll 4
+    for (int r = 0; r < count; ++r) {
+      const int64_t i = first + r * V::lanes;
+      store_partial(c + i + j * ldc, sum[r], whole ? V::lanes : m - i);
     }
   }
 };

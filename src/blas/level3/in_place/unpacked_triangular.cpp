@@ -1,3 +1,4 @@
+#include "base/dispatch.hpp"
 #include "base/divided.hpp"
 #include "base/export.hpp"
 #include "blas/level3/in_place/few_rows.hpp"
@@ -87,19 +88,34 @@ struct Triangular {
   void solve_few_rows() const {
     solve_few_rows([](const T*, int, Vec<T>*) {});
   }
-  // prepare(b, columns, x) may change the rows x of the columns of B that begin at b.
+  // prepare(b, columns, x) may change the rows x of the columns of B that begin at b. Up to three
+  // rows stay in registers: there the compiler knows which they are.
   template <class Prepare>
   void solve_few_rows(const Prepare& prepare) const {
+    with_size<1, 3>(m, [&](auto rows) {
+      if constexpr (constant_size < decltype(rows) >> 0)
+        with_constant<0, 1>(is_transposed(op), [&](auto transposed) {
+          with_constant<0, 1>(
+              upper(), [&](auto upper) { solve_few_rows(rows, transposed, upper, prepare); });
+        });
+      else
+        solve_few_rows(rows, is_transposed(op), upper(), prepare);
+    });
+  }
+  template <class Size, class Flag1, class Flag2, class Prepare>
+  void solve_few_rows(Size rows, Flag1 transposed, Flag2 upper, const Prepare& prepare) const {
     constexpr int lanes = Vec<T>::lanes;
     int64_t j = 0;
-    for (; n - j > lanes; j += 2 * lanes) solve_lanes<2>(j, prepare);
-    if (j < n) solve_lanes<1>(j, prepare);
+    for (; n - j > lanes; j += 2 * lanes) solve_lanes<2>(rows, transposed, upper, j, prepare);
+    if (j < n) solve_lanes<1>(rows, transposed, upper, j, prepare);
   }
-  template <int vectors, class Prepare>
-  [[gnu::flatten]] void solve_lanes(int64_t j, const Prepare& prepare) const {
+  template <int vectors, class Size, class Flag1, class Flag2, class Prepare>
+  [[gnu::flatten]] void solve_lanes(Size rows, Flag1 transposed, Flag2 upper, int64_t j,
+                                    const Prepare& prepare) const {
     using V = Vec<T>;
-    const bool transposed = is_transposed(op);
-    V x[vectors][few_rows];
+    constexpr int fixed = constant_size<Size>;
+    const int64_t m = rows;
+    V x[vectors][fixed > 0 ? fixed : few_rows];
     const auto each_vector = [&](const auto& step) {
 #pragma GCC unroll 2
       for (int v = 0; v < vectors; ++v) {
@@ -113,8 +129,8 @@ struct Triangular {
       if (!is_one(alpha) || (Complex<T> && transposed))
         for (int64_t i = 0; i < m; ++i) x[i] = scaled(x[i], splat<V>(alpha));
     });
-    each_index(m, upper() == transposed, [&](int64_t i) {
-      const Rows known = beside(i);
+    each_index(m, upper == transposed, [&](int64_t i) {
+      const Rows known = beside_diagonal(upper ? Uplo::upper : Uplo::lower, i, m);
       const Line<T> factors = column(i, known.begin);
       V solved[vectors];
 #pragma GCC unroll 2
@@ -213,6 +229,31 @@ struct Triangular {
     });
     if (transposed && !is_one(alpha)) scale(m, n, alpha, b, ldb);
   }
+  // The same for real elements, with a register of rows from every column.
+  [[gnu::flatten]] void solve_right_few() const {
+    using V = Vec<T>;
+    const bool transposed = is_transposed(op);
+    V x[few_rows];
+    for (int64_t i = 0; i < m; i += V::lanes) {
+      for (int64_t k = 0; k < n; ++k) {
+        x[k] = load_repeated<V>(b + i + k * ldb, m - i);
+        if (!transposed) x[k] = x[k] * splat<V>(alpha);
+      }
+      each_index(n, op_upper(), [&](int64_t j) {
+        const Rows others = beside_diagonal(op_upper() ? Uplo::upper : Uplo::lower, j, n);
+        V sum = x[j];
+        each_index(others.count(), !transposed || !upper(), [&](int64_t k) {
+          k += others.begin;
+          sum = fnma(splat<V>(op_element(k, j)), x[k], sum);
+        });
+        x[j] = unit() ? sum : sum / splat<V>(op_element(j, j));
+      });
+      for (int64_t k = 0; k < n; ++k) {
+        if (transposed) x[k] = x[k] * splat<V>(alpha);
+        store_partial(b + i + k * ldb, x[k], m - i);
+      }
+    }
+  }
   // Column k is taken out of the others in pairs of columns; one without a partner goes by eight
   // rows instead of four.
   int pair_group(int64_t j, int64_t k) const {
@@ -291,6 +332,8 @@ void trsm_unpacked(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n,
   const bool left = side == Side::left;
   const Triangular<T, FullTriangle<const T>> problem{
       op, diag, m, n, alpha, {a, left ? m : n, lda, uplo}, b, ldb};
+  if constexpr (!Complex<T>)
+    if (!left && n <= problem.few_rows) return problem.solve_right_few();
   if (!left) return problem.solve_right();
   // One column alone would leave most lanes idle.
   if (m <= (n > 1 ? problem.few_rows : Complex<T> ? 0 : 16)) return problem.solve_few_rows();
@@ -306,18 +349,18 @@ void trsm_last_rows(Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, int64_t s
   const int64_t first = forward ? solved : 0, known = forward ? 0 : rest;
   const T* const factor = is_transposed(op) ? a + known + first * lda : a + first + known * lda;
   const T* const triangle = a + first * (lda + 1);
-  const T one{1};
+  const T one{1}, minus{-1};  // -one would have a negative zero
   if (solved > most_terms_in_lanes<T>(op)) {
-    gemm_unpacked(op, Op::none, rest, n, solved, -one, factor, lda, b + known, ldb, one, b + first,
+    gemm_unpacked(op, Op::none, rest, n, solved, minus, factor, lda, b + known, ldb, one, b + first,
                   ldb);
     return trsm_unpacked(Side::left, uplo, op, diag, rest, n, one, triangle, lda, b + first, ldb);
   }
   Triangular<T, FullTriangle<const T>>{op,        diag, rest, n, one, {triangle, rest, lda, uplo},
                                        b + first, ldb}
-      .solve_few_rows([=](const T* rows, int columns, Vec<T>* x) {
+      .solve_few_rows([=](const T* rows, int columns, Vec<T>* x) __attribute__((noinline)) {
         Vec<T> others[most_terms_in_lanes<T>(Op::none)];
         load_columns(int(solved), rows - first + known, ldb, columns, others);
-        multiply_rows(op, int(rest), solved, -one, factor, lda, others, one, x);
+        multiply_rows(op, int(rest), solved, minus, factor, lda, others, one, x);
       });
 }
 

@@ -1,5 +1,5 @@
-#include "blas/level3/columns.hpp"
 #include "blas/level3/triangles/triangular.hpp"
+#include "simd/columns.hpp"
 
 namespace qel {
 namespace {
@@ -94,22 +94,14 @@ inline void substitute(bool forward, const T* panel, V* x) {
 
 // ---- one tile, of which C already lacks what was solved before ----
 
-// Moves h rows of V::lanes columns of C into the registers of x or back.
-template <bool from_c, int h, class V, class T>
-void move_columns(T* c, int64_t ldc, V* x) {
-  constexpr int lanes = V::lanes;
-  for (int p = 0; p < h; p += lanes) {
-    V block[lanes];
-#pragma GCC unroll 8
-    for (int i = 0; i < lanes; ++i) block[i] = from_c ? load<V>(c + p + i * ldc) : x[p + i];
-    transpose(block);
-#pragma GCC unroll 8
-    for (int i = 0; i < lanes; ++i)
-      if constexpr (from_c)
-        x[p + i] = block[i];
-      else
-        store(c + p + i * ldc, block[i]);
-  }
+// Puts h solved rows at depth step s of the panels of B.
+template <int h, class T>
+inline void store_panels(const Vec<T>* x, T* b, int64_t depth, int64_t s) {
+  constexpr int width = tile_columns<T>;
+  for (int j = 0; j < Vec<T>::lanes; j += width)
+    for (int i = 0; i < h; ++i)
+      store(b + j * depth + (s + i) * width,
+            load<Vec<T, width>>(reinterpret_cast<const T*>(x + i) + j));
 }
 
 // The columns of C are the lines; their solution also goes to depth step s of the panels of B.
@@ -117,17 +109,13 @@ template <bool forward, int h, class T>
 [[gnu::noinline, gnu::flatten]] void solve_rows(const T* panel, T* c, int64_t ldc, T* b,
                                                 int64_t depth, int64_t s) {
   using V = Vec<T>;
-  constexpr int vectors = 2, width = tile_columns<T>;
-  V x[vectors * h];
-  for (int v = 0; v < vectors; ++v) move_columns<true, h>(c + v * V::lanes * ldc, ldc, x + v * h);
-  substitute<h, vectors>(forward, panel, x);
+  constexpr int vectors = 2;
+  V x[vectors][h];
+  for (int v = 0; v < vectors; ++v) load_columns(c + v * V::lanes * ldc, ldc, x[v]);
+  substitute<h, vectors>(forward, panel, x[0]);
   for (int v = 0; v < vectors; ++v) {
-    move_columns<false, h>(c + v * V::lanes * ldc, ldc, x + v * h);
-    for (int j = 0; j < V::lanes; j += width) {
-      T* const out = b + (v * V::lanes + j) * depth + s * width;
-      for (int i = 0; i < h; ++i)
-        store(out + i * width, load<Vec<T, width>>(reinterpret_cast<const T*>(&x[v * h + i]) + j));
-    }
+    store_columns(c + v * V::lanes * ldc, ldc, x[v]);
+    store_panels<h>(x[v], b + v * V::lanes * depth, depth, s);
   }
 }
 // The same for up to V::lanes columns, or for fewer rows than a vector has.
@@ -138,6 +126,7 @@ template <int h, class T>
   load_columns(h, c, ldc, int(n), x);
   substitute<h, 1>(forward, panel, x);
   store_columns(h, c, ldc, int(n), x);
+  if (n == Vec<T>::lanes) return store_panels<h>(x, b, depth, s);
   for_each_panel<tile_columns<T>>(n, [&](auto w, int64_t j) {
     pack<T, tile_columns<T>>(h, w, c + j * ldc, ldc, T{1}, b + j * depth + s * w, true, false);
   });

@@ -4,8 +4,8 @@
 #include <array>
 
 #include "base/export.hpp"
-#include "blas/level3/columns.hpp"
 #include "blas/scale.hpp"
+#include "simd/columns.hpp"
 
 namespace qel {
 namespace {
