@@ -1,6 +1,7 @@
 // SYMM, HEMM and the rank-k and rank-2k updates through their exports.
 
 #include <array>
+#include <cfenv>
 
 #include "kernel_api/level3.hpp"
 #include "tests/blas/level3/symmetric.hpp"
@@ -273,6 +274,16 @@ TYPED_TEST(RealOrders, of_direct_updates) {
     EXPECT_EQ(c(4, 6), in_turn(4, 6));
     EXPECT_EQ(c(1, 7), in_lanes(1, 7));
   }
+}
+
+TYPED_TEST(RealOrders, a_c_that_counts_as_zero_raises_no_exception) {
+  using R = TypeParam;
+  const int64_t n = 5, k = 6;
+  const Matrix<R> a(k, n, k, R{1});
+  Matrix<R> c(n, n, n, std::numeric_limits<R>::signaling_NaN());
+  std::feclearexcept(FE_INVALID);
+  call(Exports<R, false>::syrk_pst, 'U', 'T', n, k, R{1}, a.data(), k, R{0}, c.data(), n);
+  EXPECT_FALSE(std::fetestexcept(FE_INVALID));
 }
 
 // The direct HERK sums chunks of 48 terms. The first terms of a chunk, in whole groups, go to
