@@ -66,6 +66,7 @@ struct Tile {
   // turn; the sets are then added in pairs and take the last steps together.
   template <int sets = 1, class Panel = const R*>
   [[gnu::always_inline]] void steps(int64_t k, Panel a, const R* b) {
+    if constexpr (sets == 1 && W == 2 && sizeof(V) == 8 && lanes == 2) return steps_in_one(k, a, b);
     Tile part[sets] = {*this};  // local, or the compiler keeps them in memory
     int64_t p = 0;
     for (; sets > 1 && p + 4 <= k; p += 4, a += 4 * H, b += 4 * W)
@@ -105,6 +106,19 @@ struct Tile {
   }
 
  private:
+  // Two by two floats in one register; halves would be taken apart for every step.
+  [[gnu::always_inline]] void steps_in_one(int64_t k, const R* a, const R* b) {
+    using All = Vec<R, 4>;
+    All all{__builtin_shufflevector(sum[0][0].v, sum[1][0].v, 0, 1, 2, 3)};
+    for (; k > 0; --k, a += 2, b += 2) {
+      const auto rows = load<V>(a).v, columns = load<V>(b).v;
+      all = fma(All{__builtin_shufflevector(rows, rows, 0, 1, 0, 1)},
+                All{__builtin_shufflevector(columns, columns, 0, 0, 1, 1)}, all);
+    }
+    sum[0][0] = half_of<0>(all);
+    sum[1][0] = half_of<1>(all);
+  }
+
   template <class T>
   static auto as_complex(V x) {
     if constexpr (lanes == 2)

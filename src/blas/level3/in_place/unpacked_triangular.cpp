@@ -88,12 +88,14 @@ struct Triangular {
   void solve_few_rows() const {
     solve_few_rows([](const T*, int, Vec<T>*) {});
   }
-  // prepare(b, columns, x) may change the rows x of the columns of B that begin at b. Up to three
-  // rows stay in registers: there the compiler knows which they are.
+  // prepare(b, columns, x) may change the rows x of the columns of B that begin at b. The compiler
+  // knows how many rows there are when a register has more; up to three stay in registers, so there
+  // it also knows which they are.
   template <class Prepare>
   void solve_few_rows(const Prepare& prepare) const {
-    with_size<1, 3>(m, [&](auto rows) {
-      if constexpr (constant_size < decltype(rows) >> 0)
+    with_size<1, std::max(3, Vec<T>::lanes - 1)>(m, [&](auto rows) {
+      constexpr int known = constant_size<decltype(rows)>;
+      if constexpr (0 < known && known <= 3)
         with_constant<0, 1>(is_transposed(op), [&](auto transposed) {
           with_constant<0, 1>(
               upper(), [&](auto upper) { solve_few_rows(rows, transposed, upper, prepare); });
