@@ -109,16 +109,21 @@ template <class T, class Int>
   constexpr bool single_complex = std::same_as<T, ComplexFloat>;
   Ranked<T> diagonals[Ranked<T>::most];
   int count = 0;
+  const int64_t rows = std::max(m, k);
+  const bool far = rows * y.count > (4 << 20) / int64_t{sizeof(T)};
+  const auto add = [&]<bool value_leads>() {
+    (far ? add_by_tiles<Terms{true, value_leads, true}, T>
+         : add_by_tiles<Terms{true, value_leads, false}, T>)(m, k, diagonals, count, x, y);
+  };
   const auto flush = [&] {
     if (single_complex && many)
-      add_by_tiles<Terms{true, single_complex}>(m, k, diagonals, count, x, y);
+      add.template operator()<single_complex>();
     else
-      add_by_tiles<Terms{true, false}>(m, k, diagonals, count, x, y);
+      add.template operator()<false>();
     count = 0;
   };
-  const int64_t far = std::max(m, k);
   for (int64_t g = 0; g < a.count; ++g)
-    if (-far < a.distance[g] && a.distance[g] < far)
+    if (-rows < a.distance[g] && a.distance[g] < rows)
       expand(v, many, alpha, a, g, [&](const Diagonal<T>& d, bool mirrored) {
         diagonals[count] = {d, mirrored, count};
         if (++count == Ranked<T>::most) flush();

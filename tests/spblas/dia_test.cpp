@@ -192,6 +192,8 @@ TEST(DiaOrder, takes_the_terms_of_a_product_tile_by_tile) {
       check(double{}, int32_t{}, "ng__", many, 12000, m);
       check(ComplexDouble{}, int64_t{}, "tg__", many, m, 12000);
     }
+  for (const bool many : {false, true})  // x does not stay in the caches
+    check(double{}, int64_t{}, "ng__", many, 9999, 600000);
 }
 
 // Places of the diagonals that a solve needs, as the search of its kind gives them.
