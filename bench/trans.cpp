@@ -21,7 +21,12 @@ namespace {
       qel_trans_avx2_qel_##p##omatcopy2_seq('C', 'T', n, n, T{1}, a.data(), n, 1, to, n, 1);   \
     });                                                                                        \
   }                                                                                            \
-  BENCHMARK(p##omatcopy_t)->Args({64, 0})->Args({1000, 0})->Args({1024, 0})->Args({4096, 0});
+  BENCHMARK(p##omatcopy_t)                                                                     \
+      ->Args({64, 0})                                                                          \
+      ->Args({1000, 0})                                                                        \
+      ->Args({1024, 0})                                                                        \
+      ->Args({4096, 0})                                                                        \
+      ->Args({4097, 0});
 QEL_FOR_SDCZ(TRANSPOSE)
 BENCHMARK(domatcopy_t)->Args({4096, 8});
 
@@ -36,10 +41,11 @@ BENCHMARK(domatcopy_t)->Args({4096, 8});
                                    &ld);                                                      \
     });                                                                                       \
   }                                                                                           \
-  BENCHMARK(name##_pack_t)->Arg(100)->Arg(1000);
+  BENCHMARK(name##_pack_t)->Arg(100)->Arg(1000)->Arg(4096);
 PACK(sgemm, float, float, 1)
 PACK(dgemm, double, double, 1)
 PACK(hgemm, uint16_t, uint16_t, 0x3c00)
+PACK(gemm_s8u8s32, uint8_t, int, 1)
 
 void domatadd_nt(benchmark::State& state) {
   const size_t n = state.range(0);
@@ -63,6 +69,7 @@ void zimatcopy_t(benchmark::State& state) {
 }
 BENCHMARK(zimatcopy_t)
     ->Args({1024, 1024})
+    ->Args({4097, 4097})
     ->Args({256, 512})
     ->Args({1024, 2048})
     ->Args({300, 500})

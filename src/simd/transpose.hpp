@@ -72,7 +72,7 @@ template <class T, int N>
 // Column i of N rows in memory to r[i].
 template <class T, int N>
 [[gnu::always_inline]] inline void load_transposed(const T* a, int64_t ld, Vec<T, N> (&r)[N]) {
-#pragma GCC unroll 8
+#pragma GCC unroll 16
   for (int i = 0; i < N; ++i) r[i] = load<Vec<T, N>>(a + i * ld);
   transpose(r);
 }
@@ -114,6 +114,14 @@ requires(N * sizeof(T) == 32)
       }
     }
   }
+}
+
+// r[i] to column i of N rows in memory.
+template <class T, int N>
+[[gnu::always_inline]] inline void store_transposed(T* a, int64_t ld, Vec<T, N> (&r)[N]) {
+  transpose(r);
+#pragma GCC unroll 8
+  for (int i = 0; i < N; ++i) store(a + i * ld, r[i]);
 }
 
 }  // namespace qel

@@ -50,9 +50,13 @@ inline void write_line(size_t n, T* out, Value value) {
   for (; k < n; ++k) out[k] = value(T{}, k);
 }
 
+// Lines of a square that is transposed in registers, of half the length for narrow elements.
+template <class T>
+inline constexpr int tile_edge = (sizeof(T) < 4 ? 16 : 32) / sizeof(T);
+
 // `rows` by `columns` register tiles, transposed. Two tiles below each other are written as whole
 // cache lines; a block of two by two reads whole lines as well.
-template <class T, int rows, int columns, int lanes = Vec<T>::lanes>
+template <class T, int rows, int columns, int lanes = tile_edge<T>>
 struct Block {
   static constexpr int height = rows * lanes, width = columns * lanes;
   Vec<T, lanes> tile[columns][rows][lanes];
@@ -64,7 +68,7 @@ struct Block {
 #pragma GCC unroll 2
       for (int j = 0; j < columns; ++j) {
         load_transposed(a + i * lanes * lda + j * lanes, lda, tile[j][i]);
-#pragma GCC unroll 8
+#pragma GCC unroll 16
         for (auto& x : tile[j][i]) x = map(x);
       }
   }
@@ -72,7 +76,7 @@ struct Block {
   [[gnu::always_inline]] void write(T* b, size_t ldb) const {
 #pragma GCC unroll 2
     for (int j = 0; j < columns; ++j)
-#pragma GCC unroll 8
+#pragma GCC unroll 16
       for (int k = 0; k < lanes; ++k)
 #pragma GCC unroll 2
         for (int i = 0; i < rows; ++i)

@@ -46,28 +46,29 @@ void transpose_elements(Lines shape, Map map, Strided<const T> a, Strided<T> b) 
         for (size_t i = i0; i < std::min(shape.count, i0 + edge); ++i) b(j, i) = map(a(i, j));
 }
 
-// Lines of B that are written in turn, so that their pages stay at hand.
-inline constexpr size_t lines_in_turn = 512;
-
 // Needs at least one block in both directions. The last block of a line is moved back to end with
 // it, and the second one to begin with a cache line of B: what blocks share is written twice alike.
 template <int tiles, int lanes, class T, class Map>
 void transpose_blocks(Lines shape, Map map, const T* a, size_t lda, T* b, size_t ldb) {
   using Tiles = Block<T, tiles, 1, lanes>;
   constexpr size_t height = Tiles::height, width = Tiles::width;
+  // Lines of B that are written in turn, so that their pages stay at hand. Those that take several
+  // tiles for a cache line have to stay in the first cache.
+  constexpr size_t in_turn = sizeof(T) < 4 ? 4 * width : 512;
   const auto [m, n] = shape;
-  const size_t head = is_aligned(b) ? until_line(b) % height : 0;
+  const size_t head =
+      is_aligned(b) && ldb * sizeof(T) % cache_line == 0 ? until_line(b) % height : 0;
   const bool streamed = m * n * sizeof(T) > cached_result && tiles == 2 && is_aligned(b) &&
                         ldb * sizeof(T) % cache_line == 0;
   const auto write_panel = [&]<bool around_caches>(size_t line, size_t begin) {
-    for (size_t j = begin; j < std::min(n, begin + lines_in_turn); j += width) {
+    for (size_t j = begin; j < std::min(n, begin + in_turn); j += width) {
       const size_t element = std::min(j, n - width);
       Tiles block;
       block.read_transposed(map, a + line * lda + element, lda);
       block.template write<around_caches>(b + element * ldb + line, ldb);
     }
   };
-  for (size_t j = 0; j < n; j += lines_in_turn)
+  for (size_t j = 0; j < n; j += in_turn)
     for (size_t i = 0; i < m; i = i == 0 && head ? head : i + height) {
       const size_t line = std::min(i, m - height);
       if (streamed && line % height == head)
@@ -99,7 +100,7 @@ void transpose_squares(Lines shape, Map map, const T* a, size_t lda, T* b, size_
 // of B, wherever that is: the next tile reads what is left once more.
 template <class T, class Map>
 void transpose_tiles(Lines shape, Map map, const T* a, size_t lda, T* b, size_t ldb) {
-  constexpr size_t line = cache_line / sizeof(T), length = std::min<size_t>(64, 512 / sizeof(T));
+  constexpr size_t line = cache_line / sizeof(T), length = (sizeof(T) > 4 ? 512 : 256) / sizeof(T);
   constexpr size_t count = 16384 / sizeof(T) / length, pitch = length + line;
   constexpr size_t elements_in_turn = 4096 / sizeof(T);  // of a line of A, a page
   alignas(cache_line) T tile[count * pitch];
@@ -135,16 +136,17 @@ void transpose_tiles(Lines shape, Map map, const T* a, size_t lda, T* b, size_t 
 
 template <class T, class Map>
 void transpose(Lines shape, Map map, Strided<const T> a, Strided<T> b) {
-  constexpr size_t lanes = Vec<T>::lanes, half = std::max<size_t>(lanes / 2, 2);
+  constexpr size_t lanes = tile_edge<T>;
+  constexpr size_t half = sizeof(T) < 4 || lanes == 2 ? lanes : lanes / 2;
   const auto [m, n] = shape;
-  const size_t size = m * n * sizeof(T), distance = b.ld * sizeof(T);
+  const size_t size = m * n * std::max<size_t>(sizeof(T), 4), distance = b.ld * sizeof(T);
   const bool dense = a.stride == 1 && b.stride == 1;
   // Lines of B at such a distance push each other out of the caches.
-  const bool crowded = distance % 2048 == 0 && std::min(m, n) >= 2 * lanes;
+  const bool crowded = sizeof(T) >= 4 && distance % 2048 == 0 && std::min(m, n) >= 2 * lanes;
   // Up to a point single cache lines do as well, if they are whole and not crowded.
   const bool large = size >= cached_result * (distance % cache_line == 0 && distance % 256 ? 4 : 1);
   // Two tiles of eight by eight fill the registers: that pays beyond the first cache only.
-  const bool single = sizeof(T) == 4 && size < 64 << 10;
+  const bool single = sizeof(T) < 4 || (sizeof(T) == 4 && size < 64 << 10);
   if (dense && large && m >= 64 && n >= 2 * lanes && is_aligned(b.at))
     transpose_tiles(shape, map, a.at, a.ld, b.at, b.ld);
   else if (dense && crowded)

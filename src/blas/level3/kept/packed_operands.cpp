@@ -63,14 +63,11 @@ struct ScaleHalves {
   }
 };
 
-template <class T>
-using Row = Vec<T, (sizeof(T) < 4 ? 16 : 32) / sizeof(T)>;
-
 // out := change(source), rows by cols.
 template <class T, class Change>
 void copy(int64_t rows, int64_t cols, const Change& change, const T* source, int64_t ld, T* out,
           int64_t ldd) {
-  using V = Row<T>;
+  using V = Vec<T, trans::tile_edge<T>>;
   for (int64_t j = 0; j < cols; ++j, source += ld, out += ldd) {
     int64_t i = 0;
     for (; i + V::lanes <= rows; i += V::lanes) store(out + i, change(load<V>(source + i)));
@@ -78,40 +75,17 @@ void copy(int64_t rows, int64_t cols, const Change& change, const T* source, int
   }
 }
 
-// The same from a source that holds the transpose.
-template <class T, class Change>
-void copy_transposed(int64_t rows, int64_t cols, const Change& change, const T* source, int64_t ld,
-                     T* out, int64_t ldd) {
-  if constexpr (sizeof(T) >= 4)
-    return trans::transpose(trans::Lines{size_t(rows), size_t(cols)}, change,
-                            trans::Strided<const T>{source, size_t(ld), 1},
-                            trans::Strided<T>{out, size_t(ldd), 1});
-  using V = Row<T>;
-  constexpr int64_t side = V::lanes;
-  int64_t j = 0;
-  for (; j + side <= cols; j += side) {
-    int64_t i = 0;
-    for (; i + side <= rows; i += side) {
-      V block[side];
-#pragma GCC unroll 16
-      for (int r = 0; r < side; ++r) block[r] = change(load<V>(source + j + (i + r) * ld));
-      transpose(block);
-#pragma GCC unroll 16
-      for (int r = 0; r < side; ++r) store(out + i + (j + r) * ldd, block[r]);
-    }
-    for (; i < rows; ++i)
-      for (int64_t r = j; r < j + side; ++r) out[i + r * ldd] = change(source[r + i * ld]);
-  }
-  for (; j < cols; ++j)
-    for (int64_t i = 0; i < rows; ++i) out[i + j * ldd] = change(source[j + i * ld]);
-}
-
 template <class T, class Change>
 void pack_operand(char identifier, char trans, int64_t m, int64_t n, int64_t k,
                   const Change& change, const T* source, int64_t ld, T* out, int64_t ldd) {
   const bool is_a = same_letter(identifier, 'A');
-  const auto copy_all = same_letter(trans, 'N') ? copy<T, Change> : copy_transposed<T, Change>;
-  copy_all(is_a ? m : k, is_a ? k : n, change, source, ld, out, ldd);
+  const int64_t rows = is_a ? m : k, cols = is_a ? k : n;
+  if (rows <= 0 || cols <= 0) return;
+  if (same_letter(trans, 'N'))
+    copy(rows, cols, change, source, ld, out, ldd);
+  else
+    trans::transpose<T>({size_t(rows), size_t(cols)}, change, {source, size_t(ld), 1},
+                        {out, size_t(ldd), 1});
 }
 
 }  // namespace
