@@ -168,9 +168,12 @@ int32_t solve_blocks(QEL_SPARSE_BSR_SV(T, Int)) {
       const T* const block = values + p * n * n;
       if (c == r) diagonal = block;
       if (fill == 'L' ? c >= r : fill != 'U' || c <= r) continue;
-      for (int64_t j = 0; j < n; ++j)
-        for (int64_t i = 0; i < n; ++i)
-          own[i] = subtract_product(own[i], block[i * down + j * across], x[c * n + j]);
+      for (int64_t i = 0; i < n; ++i) {
+        T left = own[i];
+        for (int64_t j = 0; j < n; ++j)
+          left = subtract_product(left, block[i * down + j * across], x[c * n + j]);
+        own[i] = left;
+      }
     }
     if (!diagonal || diag == SparseDiag::unit) continue;
     for (int64_t i = 0; i < n; ++i)
