@@ -13,8 +13,9 @@ constexpr T fma(T a, T b, T c) {
   if constexpr (std::same_as<T, double>) return __builtin_fma(a, b, c);
   return __builtin_fmal(a, b, c);
 }
-// A product that is to be rounded before it enters a sum. The compiler would otherwise fuse products
-// of single elements in the two parts of a complex number, whatever it is told about contraction.
+// A product that is to be rounded before it enters a sum. The compiler would otherwise fuse
+// products of single elements in the two parts of a complex number, whatever it is told about
+// contraction.
 template <class T>
 constexpr T rounded(T product) {
 #ifndef __clang__
@@ -108,6 +109,17 @@ constexpr T mul(T lead, T other) {
             fma(lead.re, other.im, lead.im * other.re)};
   else
     return lead * other;
+}
+
+// The same without a fused step: all four products of parts are rounded. The parts may be
+// registers.
+template <class T>
+constexpr T rounded_product(T a, T b) {
+  if constexpr (requires { a.im; })
+    return {rounded(a.re * b.re) - rounded(a.im * b.im),
+            rounded(a.re * b.im) + rounded(a.im * b.re)};
+  else
+    return a * b;
 }
 
 // factor * element as the level-3 routines round it: the factor leads in single precision, the

@@ -15,6 +15,18 @@ constexpr T* start(T* x, int64_t n, int64_t inc) {
   return inc < 0 ? x + (1 - n) * inc : x;
 }
 
+// A vector by its first logical element and the way to the next.
+template <class T>
+struct Strided {
+  T* first;
+  int64_t inc;
+  constexpr T& operator[](int64_t i) const { return first[i * inc]; }
+};
+template <class T>
+constexpr Strided<T> strided(T* x, int64_t n, int64_t inc) {
+  return {start(x, n, inc), inc};
+}
+
 // One column of a stored triangle: at[i] is row i for begin <= i < end; the diagonal is at[j].
 template <class T>
 struct Column {

@@ -4,7 +4,7 @@ namespace qel::conv {
 namespace {
 
 template <class S, class T>
-void one_dimension(const Row<S>& a, const Strided<T>& z) {
+void one_dimension(const Row<S>& a, const StridedArray<T>& z) {
   if constexpr (std::same_as<T, S>)
     if (z.step[0] == 1) return line(a, z.n[0], z.at);
   constexpr int64_t width = block_width<S>;
@@ -50,7 +50,8 @@ int64_t list_planes(const Problem<T>& a, const Tap<S>* u, const S* v, const Size
 }
 
 template <class S, class T>
-void write_plane(const Strided<T>& z, const Sizes& outer, const Plane<S>* planes, int64_t count) {
+void write_plane(const StridedArray<T>& z, const Sizes& outer, const Plane<S>* planes,
+                 int64_t count) {
   Sizes k;
   std::copy_n(outer, max_dims, k);
   for (k[1] = 0; k[1] < z.n[1]; k[1] += block_rows)

@@ -119,7 +119,7 @@ int64_t place(const Sizes& step, const Sizes& k) {
 
 // The elements of x from `first` on along dimension 0, with zeros around.
 template <class S, class T>
-void fill(const Spectrum<S>& spectrum, const Strided<const T>& x, int64_t first, int64_t parts,
+void fill(const Spectrum<S>& spectrum, const StridedArray<const T>& x, int64_t first, int64_t parts,
           typename Spectrum<S>::C* data) {
   const Sizes& n = spectrum.n;
   const int64_t from = std::clamp<int64_t>(-first, 0, n[0]),
@@ -191,7 +191,7 @@ int32_t through_fft(Problem<T> a) {
   const core::Work<char> work(spectrum.work_bytes * std::max(teams, members), 64);
   if (!u.data || !v.data || (spectrum.work_bytes && !work.data)) return no_memory;
 
-  Strided<const T> reversed = a.u;
+  StridedArray<const T> reversed = a.u;
   reversed.reverse();
   fill(spectrum, reversed, 0, members, u.data);
   spectrum.forward(u.data, work.data, members);

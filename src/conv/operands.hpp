@@ -42,11 +42,12 @@ void copy(int64_t n, const T* from, int64_t from_step, S* to, int64_t to_step) {
     for (int64_t i = 0; i < n; ++i) to[i * to_step] = convert<S>(from[i * from_step]);
 }
 
+// An array of the caller, with a size and a step for each dimension.
 template <class T>
-struct Strided {
+struct StridedArray {
   T* at;  // element 0
   Sizes n, step;
-  Strided(T* data, int dims, const int32_t* shape, const int32_t* stride) : at(data) {
+  StridedArray(T* data, int dims, const int32_t* shape, const int32_t* stride) : at(data) {
     int64_t dense = 1;
     for (int d = 0; d < max_dims; ++d) {
       n[d] = d < dims ? shape[d] : 1;
@@ -98,7 +99,7 @@ void each_row(const Sizes& n, const Visit& visit) {
 
 // Rows along dimension 0 one after another; in each of them every q-th element together.
 template <class S, class T>
-void pack(S* to, const Strided<T>& a, int64_t q) {
+void pack(S* to, const StridedArray<T>& a, int64_t q) {
   each_row(a.n, [&](const Sizes& k) {
     const T* from = a[k];
     for (int64_t phase = 0; phase < std::min(q, a.n[0]); ++phase) {
@@ -111,13 +112,14 @@ void pack(S* to, const Strided<T>& a, int64_t q) {
 
 template <class T>
 struct Problem {
-  Strided<const T> u, v;
-  Strided<T> z;
+  StridedArray<const T> u, v;
+  StridedArray<T> z;
   int dims;
   Sizes p, q;
 
-  Problem(bool correlation, int dims, const Strided<const T>& x, const Strided<const T>& y,
-          const Strided<T>& z, const int32_t* start, const int32_t* decimation)
+  Problem(bool correlation, int dims, const StridedArray<const T>& x,
+          const StridedArray<const T>& y, const StridedArray<T>& z, const int32_t* start,
+          const int32_t* decimation)
       : u(x), v(y), z(z), dims(dims) {
     if (!correlation) {
       if (u.count() > v.count()) std::swap(u, v);

@@ -201,15 +201,6 @@ Real<T> largest_element(const Shape& shape) {
 
 // ---- sums over columns and rows ----
 
-template <class V>
-struct Size {
-  V size;
-};
-template <bool, class V>
-inline V add_term(V sum, Size<V> term) {
-  return sum + term.size;
-}
-
 template <class R>
 inline void raise(R& most, R sum) {
   if (sum > most || std::isnan(sum)) most = sum;
@@ -231,7 +222,7 @@ Real<T> column_sum(int64_t n, const T* a) {
   using R = Real<T>;
   if constexpr (std::same_as<T, ComplexDouble>) {
     constexpr SumPlan order = plan({8, 4, 32, separate}, {1, 4, 4, separate});
-    return lane_sum<order>(n, R{0}, [=]<class V>(int64_t i) { return Size<V>{moduli<V>(a + i)}; });
+    return lane_sum<order>(n, R{0}, [=]<class V>(int64_t i) { return Plain<V>{moduli<V>(a + i)}; });
   } else {
     using V = Vec<R>;
     constexpr int width = V::lanes, accumulators = Complex<T> ? 4 : 8;
@@ -297,7 +288,7 @@ Real<T> one_norm(const Symmetric<T, hermitian>& shape, Real<T>* work) {
                            [a = a + begin, work = work + begin]<class V>(int64_t i) {
                              const V size = moduli<V>(a + i);
                              store(work + i, load<V>(work + i) + size);
-                             return Size<V>{size};
+                             return Plain<V>{size};
                            });
   };
   R most = 0;

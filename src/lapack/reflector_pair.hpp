@@ -17,21 +17,12 @@ struct ReflectorPair {
 
 namespace detail {
 
-// x * y from four rounded products.
-template <class V>
-inline V plain_product(V x, V y) {
-  if constexpr (V::lanes == V::reals)
-    return x * y;
-  else
-    return fmaddsub(splat<V>(ComplexDouble{1, 1}), V{x.v * real_parts(y).v},
-                    V{swap_parts(x).v * imaginary_parts(y).v});
-}
 template <class V>
 inline V add_plain(V sum, V x, V y) {
   if constexpr (V::lanes == V::reals)
     return fma(x, y, sum);
   else
-    return sum + plain_product(x, y);
+    return sum + rounded_product(x, y);
 }
 
 // What couples the reflectors in the update of a row: -conj(tau2) * coupling.
@@ -72,8 +63,8 @@ void reflect_rows(const ReflectorPair<T>& h, T* a, int64_t lda) {
   const V tau1 = splat<V>(-conj(first[0])), tau2 = splat<V>(-conj(second[0]));
   const V factor = splat<V>(coupling_factor(h, vectors < 4));
   each([&](int v) {
-    sum1[v] = plain_product(tau1, add_plain(sum1[v], load<V>(row(h.n, v)), last));
-    sum2[v] = add_plain(plain_product(tau2, sum2[v]), sum1[v], factor);
+    sum1[v] = rounded_product(tau1, add_plain(sum1[v], load<V>(row(h.n, v)), last));
+    sum2[v] = add_plain(rounded_product(tau2, sum2[v]), sum1[v], factor);
   });
 
   each([&](int v) {

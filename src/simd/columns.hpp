@@ -65,9 +65,7 @@ template <int rows, class V, class T>
       V tile[width];
 #pragma GCC unroll 8
       for (int l = 0; l < width; ++l) tile[l] = row[i + l];
-      transpose(tile);
-#pragma GCC unroll 8
-      for (int l = 0; l < width; ++l) store(a + l * lda + i, tile[l]);
+      store_transposed(a + i, lda, tile);
     }
 #pragma GCC unroll 16
   for (int i = whole; i < rows; ++i) store_row(a + i, lda, row[i]);

@@ -116,4 +116,12 @@ requires(N * sizeof(T) == 32)
   }
 }
 
+// r[i] to column i of N rows in memory.
+template <class T, int N>
+[[gnu::always_inline]] inline void store_transposed(T* a, int64_t ld, Vec<T, N> (&r)[N]) {
+  transpose(r);
+#pragma GCC unroll 8
+  for (int i = 0; i < N; ++i) store(a + i * ld, r[i]);
+}
+
 }  // namespace qel

@@ -358,6 +358,14 @@ inline Vec<T, N> mul(Vec<T, N> lead, Vec<T, N> other) {
     return lead * other;
 }
 template <class T, int N>
+inline Vec<T, N> rounded_product(Vec<T, N> a, Vec<T, N> b) {
+  if constexpr (Complex<T>)
+    return add_alternately(multiply_parts(a, real_parts(b)),
+                           multiply_parts(swap_parts(a), imaginary_parts(b)));
+  else
+    return a * b;
+}
+template <class T, int N>
 inline Vec<T, N> scaled(Vec<T, N> element, Vec<T, N> factor) {
   return std::same_as<Real<T>, float> ? mul(factor, element) : mul(element, factor);
 }

@@ -148,16 +148,6 @@ template <Complex T, class Int>
   return left;
 }
 
-// A product with each of its parts rounded, nothing fused.
-template <class T>
-[[gnu::always_inline]] inline T plain(T a, T b) {
-  if constexpr (Complex<T>)
-    return {rounded(a.re * b.re) - rounded(a.im * b.im),
-            rounded(a.re * b.im) + rounded(a.im * b.re)};
-  else
-    return a * b;
-}
-
 // x / d. In double precision the smaller part of d is divided by the larger one.
 template <class T>
 [[gnu::always_inline]] inline T quotient(T x, T d) {

@@ -93,9 +93,12 @@ Int dense_to_csr(const Int* job, Int m, Int n, const Dense<T>& dense, T* a, Int*
 template <class T, class Int>
 Int csr_to_dense(const Int* job, Int m, Int n, const Dense<T>& dense, const Csr<T, Int>& a) {
   const int64_t base = job[2];
-  for (int64_t r = 0; r < m; ++r) {
-    const Span span(job[3], r, n);
-    for (int64_t c = span.begin; c < span.end; ++c) dense(r, c) = T{};
+  // Cleared line by line as it is stored. What is lower by rows is upper by columns.
+  const bool by_rows = dense.column == 1, triangle = job[3] == 0 || job[3] == 1;
+  for (int64_t line = 0; line < (by_rows ? m : n); ++line) {
+    const Span span(triangle && !by_rows ? 1 - job[3] : job[3], line, by_rows ? n : m);
+    T* const at = dense.at + line * (by_rows ? dense.row : dense.column);
+    if (span.begin < span.end) std::fill(at + span.begin, at + span.end, T{});
   }
   for (int64_t r = 0; r < m; ++r) {
     const Row<T, Int> row = a[r];

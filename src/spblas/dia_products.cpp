@@ -70,7 +70,7 @@ struct Ranked : Diagonal<T> {
 template <Terms terms, class T>
 void add_by_tiles(int64_t m, int64_t k, Ranked<T>* diagonals, int count, Columns<const T> x,
                   Columns<T> y) {
-  constexpr int64_t together = 16384;
+  const int64_t together = y.count > 1 ? 1024 : 16384;
   const int64_t rows = std::max(m, k);
   int64_t begin = 0;
   int inside = 0;  // so many of them have elements in these rows

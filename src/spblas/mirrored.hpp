@@ -41,11 +41,16 @@ inline Factors<V> weighted(V value, V x, V alpha) {
 }
 
 // y(r) := beta * y(r) + sum of alpha * value * x(column), where rows are contiguous. Sums that take
-// entries in turn follow one another, so that their number costs no registers.
-template <SumPlan order, int count, class T, class Int, class X, class Y>
+// entries in turn follow one another, so that their number costs no registers. An alpha of `one`
+// saves a step for each term.
+template <SumPlan order, int count, bool one = false, class T, class Int, class X, class Y>
 [[gnu::noinline]] void add_triangle(Range rows, const Csr<T, Int>& a, int base,
                                     OneTriangle triangle, bool unit, bool conjugated, T alpha, X x,
                                     Y y, T beta) {
+  if constexpr (!one && !Complex<T>)
+    if (is_one(alpha))
+      return add_triangle<order, count, true>(rows, a, base, triangle, unit, conjugated, alpha, x,
+                                              y, beta);
   using Part = typename X::Part;
   constexpr Stage round = order.stages[0];
   constexpr int sums = round.accumulators * round.lanes;
@@ -63,14 +68,17 @@ template <SumPlan order, int count, class T, class Int, class X, class Y>
     const auto add = [&]<bool in_round>(int64_t i, int64_t end, int64_t step) {
       constexpr bool fuse = in_round ? round.fused != separate : order.rest == Rest::fused;
       constexpr bool value_first = Complex<T> || (in_round && fuse);
+      constexpr bool fuse_value = fuse && value_first;
       for (; i < end; i += step) {
         const Int column = row.column[i];
         if (!counted(column)) continue;
         const Part value = splat<Part>(conjugated ? conj(row.value[i]) : row.value[i]);
 #pragma GCC unroll 8
-        for (int p = 0; p < count; ++p)
-          sum[p] = add_term<fuse>(
-              sum[p], weighted<value_first>(value, load<Part>(x.at(column, p)), factor));
+        for (int p = 0; p < count; ++p) {
+          const Part element = load<Part>(x.at(column, p));
+          sum[p] = one ? add_product<fuse_value>(sum[p], element, value)
+                       : add_term<fuse>(sum[p], weighted<value_first>(value, element, factor));
+        }
       }
     };
     int64_t whole = 0;

@@ -35,12 +35,13 @@ inline void for_counted(const Row<T, Int>& row, bool conjugated, const Counted& 
 }
 
 // A wide row of x costs a miss when it is new. In a matrix with ascending columns that is the row
-// of the last entry, so it is fetched a few rows of the matrix ahead.
+// of the last entry, so it is fetched a few rows of the matrix ahead. Panels of few real columns
+// lose more by that than they gain.
 template <int count, class T, class Int, class Panel>
 [[gnu::always_inline]] inline void fetch_row_ahead(const Csr<T, Int>& a, int64_t r, int64_t end,
                                                    Panel x) {
   constexpr int bytes = count * sizeof(typename Panel::Part);
-  if constexpr (bytes >= 64) {
+  if constexpr (bytes >= (Complex<T> ? 64 : 256)) {
     const Row<T, Int> row = a[std::min(r + 4, end - 1)];
     if (row.count <= 0) return;
     const char* const from = reinterpret_cast<const char*>(x.at(row.column[row.count - 1], 0));

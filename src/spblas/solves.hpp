@@ -225,7 +225,7 @@ template <SumPlan order, Columns columns, bool conjugated, int count, class T, c
       diagonal = stored;
       if (beside.count >= lanes_from<T>(columns, order)) {
         if constexpr (columns == Columns::one) {
-          sums[0] = row_sum<order, conjugated>(beside, x.at(0, 0));
+          sums[0] = splat<Part>(row_sum<order, conjugated>(beside, x.at(0, 0)));
         } else {
           Part total[count];
           sum_in_lanes<order, conjugated>(beside, x, total);

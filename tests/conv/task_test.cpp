@@ -9,7 +9,7 @@
 #include "kernel_api/conv.hpp"
 #include "simd/lane_sum.hpp"
 #include "tests/support/arrays.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {
@@ -175,7 +175,7 @@ TYPED_TEST(Convolution, IsThePlainSum) {
 TYPED_TEST(Convolution, IsTheSameOnManyThreads) {
   using T = TypeParam;
   Tasks tasks;
-  qel_core_set_threads(5);
+  const WithThreads five(5);
   for (Task t :
        {Task{1, 1, {100}, {60000}, {60099}}, Task{2, 1, {12, 13}, {300, 200}, {311, 212}}}) {
     const int64_t last = t.dims() - 1, nx = t.x[0] * (last ? t.x[1] : 1),
@@ -189,7 +189,6 @@ TYPED_TEST(Convolution, IsTheSameOnManyThreads) {
     for (int64_t k = 0; k < nz; ++k)
       ASSERT_LE(std::abs(wide(fft[k]) - wide(direct[k])), bound) << t.dims() << " at " << k;
   }
-  qel_core_set_threads(0);
 }
 
 // Parts of a result, whatever their steps, have the bits of the whole.

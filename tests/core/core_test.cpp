@@ -1,5 +1,7 @@
 // What the kernels rely on in the core library.
 
+#include "tests/support/core.hpp"
+
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
@@ -11,7 +13,6 @@
 #include "core_api/memory.hpp"
 #include "core_api/mode.hpp"
 #include "core_api/sync.hpp"
-#include "tests/support/memory.hpp"
 
 namespace qel::test {
 namespace {

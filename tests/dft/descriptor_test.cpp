@@ -12,7 +12,7 @@
 #include "core_api/verbose.hpp"
 #include "kernel_api/dft.hpp"
 #include "tests/support/arrays.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "tests/support/arrays.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 #include "tests/support/wide.hpp"
 
 namespace qel::dft {

@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "tests/support/arrays.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {
@@ -341,12 +341,11 @@ const Case cases[] = {
 };
 
 TEST(Plan, transforms_every_layout) {
-  qel_core_set_threads(8);
+  const WithThreads eight(8);
   for (const Case& c : cases) {
     expect_case<float>(c);
     expect_case<double>(c);
   }
-  qel_core_set_threads(0);
 }
 
 // Whatever is beside a transform, and however many of them a call has.

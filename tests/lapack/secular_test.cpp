@@ -7,7 +7,7 @@
 #include "kernel_api/eigen.hpp"
 #include "tests/support/arrays.hpp"
 #include "tests/support/call.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {

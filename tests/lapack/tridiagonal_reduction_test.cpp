@@ -6,7 +6,7 @@
 #include "core_api/mode.hpp"
 #include "tests/support/arrays.hpp"
 #include "tests/support/call.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 #include "tests/support/wide.hpp"
 
 namespace qel::test {

@@ -11,6 +11,7 @@
 #include "kernel_api/poisson.hpp"
 #include "tests/support/arrays.hpp"
 #include "tests/support/call.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {
@@ -610,9 +611,9 @@ TEST(Poisson, AnotherRightSideOnASphere) {
 TEST(Poisson, ThreadsChangeNothing) {
   for (const char* const sides : {"DNPP", "NDDNPP"}) {
     std::vector<Array<double>> results;
-    for (const int64_t threads : {1, 3}) {
+    for (const int32_t threads : {1, 3}) {
       Job<double> job{sides, {300, 151, 9}, 1};
-      qel_core_set_threads(threads);
+      const WithThreads some(threads);
       job.init();
       EXPECT_EQ(job.params.threads, threads);
       job.fill();
@@ -620,7 +621,6 @@ TEST(Poisson, ThreadsChangeNothing) {
       EXPECT_EQ(job.solve(), 0);
       results.push_back(job.f);
     }
-    qel_core_set_threads(0);
     EXPECT_EQ(results[0], results[1]) << sides;
   }
 }

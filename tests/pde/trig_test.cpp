@@ -5,7 +5,7 @@
 
 #include "core_api/memory.hpp"
 #include "tests/support/arrays.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel {
 namespace {

@@ -1,11 +1,11 @@
 // Products of matrices of small dense blocks with one vector: every kernel by its name, and the
 // driver, against the elements that a descriptor speaks of.
 
-#include "core/control.hpp"
 #include "kernel_api/sparse_mv.hpp"
 #include "sparse/handle.hpp"
 #include "tests/sparse/products.hpp"
 #include "tests/sparse/routines.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {
@@ -288,9 +288,8 @@ TYPED_TEST(BlockProduct, goes_through_the_driver) {
         Array<T> y(rows * size, this->random);
         const T alpha = this->random.template value<T>(), beta = this->random.template value<T>();
         const auto want = this->product(a.elements, alpha, beta, x, y);
-        qel_core_set_threads(threads);
+        const WithThreads some(threads);
         EXPECT_EQ(Call::mv(operation, &d, handle, alpha, x.data(), beta, y.data()), success);
-        qel_core_set_threads(0);
         this->expect_near(want, y, m.name());
       }
       Call::destroy(handle);

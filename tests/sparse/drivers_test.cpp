@@ -7,18 +7,12 @@
 #include "sparse/handle.hpp"
 #include "tests/sparse/products.hpp"
 #include "tests/sparse/routines.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {
 
 using enum SparseStatus;
-
-class WithThreads {
- public:
-  explicit WithThreads(int32_t count) { qel_core_set_threads(count); }
-  ~WithThreads() { qel_core_set_threads(0); }
-};
 
 template <class Types>
 struct SparseDriver : SparseProduct<Types> {

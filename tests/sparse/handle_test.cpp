@@ -7,7 +7,7 @@
 #include "core/control.hpp"
 #include "kernel_api/sparse_handles.hpp"
 #include "tests/sparse/products.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {

@@ -10,7 +10,7 @@
 #include "tests/sparse/products.hpp"
 #include "tests/sparse/routines.hpp"
 #include "tests/spblas/dense.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {
@@ -247,7 +247,7 @@ TYPED_TEST(SparseTimesDense, goes_every_road_of_the_driver) {
                 for (int64_t j = 0; j < columns; ++j)
                   want[e.row * columns + j].add(wide(alpha) * wide(e.value) * wide(x(e.column, j)));
               for (const int threads : {1, 4}) {
-                qel_core_set_threads(threads);
+                const WithThreads some(threads);
                 Dense<T>& to = threads == 1 ? y : other;
                 EXPECT_EQ(Call::mm(operation, &kind, a, alpha, layout, x.stored.data(), columns,
                                    x.stored.ld, beta, to.stored.data(), to.stored.ld),
@@ -257,7 +257,6 @@ TYPED_TEST(SparseTimesDense, goes_every_road_of_the_driver) {
                     ASSERT_LE(distance(to(i, j), want[i * columns + j]), 20)
                         << m.name() << " (" << i << ", " << j << ')';
               }
-              qel_core_set_threads(0);
             }
           Call::destroy(a);
         }
@@ -275,11 +274,10 @@ TYPED_TEST(SparseTimesDense, takes_blocks_through_the_driver) {
             success);
   Dense<T> x(15, 16, false, this->random), want(2700, 16, false, this->random), got = want;
   this->multiply(0, 900, T{2}, a, x, T{3}, want, true);
-  qel_core_set_threads(4);
+  const WithThreads four(4);
   EXPECT_EQ(Call::mm(SparseOp::none, &whole, handle, T{2}, MatrixLayout::row_major, x.stored.data(),
                      16, x.stored.ld, T{3}, got.stored.data(), got.stored.ld),
             success);
-  qel_core_set_threads(0);
   EXPECT_TRUE(got.stored.all == want.stored.all);
   Call::destroy(handle);
 }

@@ -6,6 +6,7 @@
 #include "kernel_api/sparse_products.hpp"
 #include "sparse/handle.hpp"
 #include "tests/sparse/blocks.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {
@@ -81,12 +82,6 @@ void expect_equal(const Dense<T>& got, const Dense<T>& want, const std::string& 
     for (int64_t j = triangle_of ? i / triangle_of * triangle_of : 0; j < got.columns; ++j)
       ASSERT_TRUE(got(i, j) == want(i, j)) << what << ": " << i << ' ' << j;
 }
-
-// Every number of threads, and enough rows for all.
-struct WithThreads {
-  explicit WithThreads(int n) { qel_core_set_threads(n); }
-  ~WithThreads() { qel_core_set_threads(0); }
-};
 
 template <class Int>
 struct Calls {

@@ -9,7 +9,7 @@
 #include "tests/sparse/joined.hpp"
 #include "tests/sparse/products.hpp"
 #include "tests/sparse/routines.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {

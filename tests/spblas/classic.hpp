@@ -4,7 +4,7 @@
 
 #include "kernel_api/spblas_matrices.hpp"
 #include "tests/spblas/names.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 

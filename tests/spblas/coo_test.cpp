@@ -6,7 +6,7 @@
 #include "kernel_api/spblas.hpp"
 #include "tests/spblas/dense.hpp"
 #include "tests/spblas/names.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 #include "tests/support/wide.hpp"
 
 namespace qel::test {

@@ -275,8 +275,9 @@ TYPED_TEST(CsrBuild, reports_refused_memory) {
       }
       EXPECT_TRUE(info == -1 || info == -3) << b.name << ' ' << info;
       EXPECT_TRUE(c == Array<double>(nzmax) && jc == Array<Int>(nzmax)) << b.name;
-      if (std::string(b.name) != "multcsr_trom")
+      if (std::string(b.name) != "multcsr_trom") {
         EXPECT_TRUE(ic == Array<Int>(ic.size())) << b.name << " wrote row pointers";
+      }
     }
   });
   EXPECT_EQ(qel_core_live_blocks(), live);

@@ -125,11 +125,12 @@ TYPED_TEST(CsrOrders, of_triangular_products_follow_their_plan) {
   using Int = TypeParam;
   for_all_precisions([]<class T>(T) {
     Random random;
-    const T alpha = random.value<T>(), beta = random.value<T>();
+    const T other = random.value<T>(), beta = random.value<T>();
     for (const std::string letters : {"ntln", "ntlu", "stln"})
       for (const bool by_columns : {false, true})
         for (const int base : {0, 1})
           for (int64_t n = 0; n <= 40; ++n) {
+            const T alpha = n % 8 < 4 ? other : T{1};
             const bool conjugated = letters[0] == 's', unit = letters[3] == 'u';
             if (conjugated && !Complex<T>) continue;
             const Stored<T, Int> a(m, base, 0, one_row<T>(n, false, random), 0);

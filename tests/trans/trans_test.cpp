@@ -5,7 +5,7 @@
 #include "core/control.hpp"
 #include "tests/support/arrays.hpp"
 #include "tests/support/call.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 #include "tests/support/wide.hpp"
 
 namespace qel::test {
@@ -21,12 +21,6 @@ QEL_ROUTINE(omatcopy_batch_strided, qel_trans_avx2_qel_, omatcopy_batch_strided)
 QEL_ROUTINE(omatadd_batch_strided, qel_trans_avx2_qel_, omatadd_batch_strided)
 QEL_ROUTINE(imatcopy_batch, qel_trans_avx2_qel_, imatcopy_batch)
 QEL_ROUTINE(omatcopy_batch, qel_trans_avx2_qel_, omatcopy_batch)
-
-class WithThreads {
- public:
-  explicit WithThreads(int32_t count) { qel_core_set_threads(count); }
-  ~WithThreads() { qel_core_set_threads(0); }
-};
 
 // A matrix of a given ordering somewhere in an array.
 struct Layout {

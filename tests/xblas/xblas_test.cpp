@@ -7,7 +7,7 @@
 #include <functional>
 
 #include "tests/support/arrays.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {

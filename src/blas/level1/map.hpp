@@ -9,18 +9,6 @@
 
 namespace qel {
 
-// A vector by its first logical element and the way to the next.
-template <class T>
-struct Strided {
-  T* first;
-  int64_t inc;
-  constexpr T& operator[](int64_t i) const { return first[i * inc]; }
-};
-template <class T>
-constexpr Strided<T> strided(T* x, int64_t n, int64_t inc) {
-  return {start(x, n, inc), inc};
-}
-
 namespace detail {
 
 // Applies op to the elements from i on, and gives what it made of them.

@@ -115,6 +115,14 @@ inline void both_products(const T* a, int64_t lda, X x, Y y, V* sum, Update upda
                      : add_product<true>(sum[c], conj(column[c]), element);
 }
 
+// A factor of the first `count` lanes. The others, where the rows end, hold zeros: these would
+// raise an exception if they met an infinite one.
+template <class V, class T>
+inline V splat_count(T factor, int64_t count) {
+  const V all = splat<V>(factor);
+  return count < V::lanes ? select(detail::first_lanes<T, V::lanes>(count), all, V{}) : all;
+}
+
 // Calls rows(i, sum, count) for m rows of a real matrix, the last ones in the first lanes.
 template <int C, std::floating_point T, class Rows>
 inline void sum_in_lanes(int64_t m, Vec<T> (&sum)[C], Rows rows) {

@@ -19,12 +19,12 @@ void multiply_twice(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, cons
     T t[C];
     for (int c = 0; c < C; ++c) t[c] = alpha * x1[j + c];
     Vec<T> sum[C] = {};
-    const auto update = [=](Vec<T> y, const auto& column) {
-#pragma GCC unroll 4
-      for (int c = 0; c < C; ++c) y = fma(splat<Vec<T>>(t[c]), column[c], y);
-      return y;
-    };
     sum_in_lanes(m, sum, [=](int64_t i, auto& sum, int64_t count) {
+      const auto update = [=](Vec<T> y, const auto& column) {
+#pragma GCC unroll 4
+        for (int c = 0; c < C; ++c) y = fma(splat_count<Vec<T>>(t[c], count), column[c], y);
+        return y;
+      };
       both_products<C, 0>(a + i + j * lda, lda, x2 + i, y1 + i, sum, update, count);
     });
     for (int c = 0; c < C; ++c)

@@ -52,9 +52,9 @@ template <bool far, int C, class T>
 #pragma GCC unroll 2
     for (int g = 0; g < C; g += width) {
       const auto update = [=](V y, const V(&column)[width]) {
-        V row = column[0] * splat<V>(t[g]);
+        V row = column[0] * splat_count<V>(t[g], count);
 #pragma GCC unroll 4
-        for (int c = 1; c < width; ++c) row = fma(column[c], splat<V>(t[g + c]), row);
+        for (int c = 1; c < width; ++c) row = fma(column[c], splat_count<V>(t[g + c], count), row);
         return overwrite && g == 0 ? row * splat<V>(alpha) : fma(row, splat<V>(alpha), y);
       };
       both_products<width, far ? C : 0>(a + i + g * lda, lda, x + i, y + i, sum + g, update, count);
@@ -107,10 +107,14 @@ void add_symmetric_panel(int64_t m, int64_t n, T alpha, const T* a, int64_t lda,
     const int64_t begin = upper ? 0 : top + size, end = upper ? top : m;
     const V block_x = load_count<V>(x + top, size);
     V row = {};  // what the rows of the block receive
-    // Lanes before `lane` are above the diagonal element of a column.
-    const auto stored = [&](V yes, V no, int64_t lane) {
+    // sum - a * b in the lanes that the stored triangle has: those before `lane`, which are above
+    // the diagonal, or the others. The rest subtract +0: that changes nothing, and whatever they
+    // held raises no exception.
+    const auto block = first_lanes<T, V::lanes>(size);
+    const auto subtract_stored = [=](V a, V b, V sum, int64_t lane) __attribute__((always_inline)) {
       const auto above = first_lanes<T, V::lanes>(lane);
-      return upper ? select(above, yes, no) : select(above, no, yes);
+      const auto mask = upper ? above : whole ? ~above : ~above & block;
+      return fnma(select(mask, a, V{}), select(mask, b, V{}), sum);
     };
     const auto add_columns = [&]<int h, int C>() __attribute__((always_inline)) {
       const T* const columns = a + (j + h) * lda;
@@ -126,8 +130,8 @@ void add_symmetric_panel(int64_t m, int64_t n, T alpha, const T* a, int64_t lda,
       if (upper) add_rows();
 #pragma GCC unroll 4
       for (int c = 0; c < C; ++c) {
-        column[c] = load_count<V>(columns + top + c * lda, size);
-        sum[c] = stored(fma(column[c], block_x, sum[c]), sum[c], upper ? h + c + 1 : h + c);
+        column[c] = -load_count<V>(columns + top + c * lda, size);
+        sum[c] = subtract_stored(column[c], block_x, sum[c], upper ? h + c + 1 : h + c);
       }
       if (!upper) add_rows();
       const V sums = column_sums<h>(sum);
@@ -135,7 +139,7 @@ void add_symmetric_panel(int64_t m, int64_t n, T alpha, const T* a, int64_t lda,
       if (sums_first) row += sums;
 #pragma GCC unroll 4
       for (int c = 0; c < C; ++c)
-        row = stored(fma(column[c], splat<V>(x[top + h + c]), row), row, upper ? h + c : h + c + 1);
+        row = subtract_stored(column[c], splat<V>(x[top + h + c]), row, upper ? h + c : h + c + 1);
       if (!sums_first) row += sums;
     };
 

@@ -112,6 +112,7 @@ struct RealSquare {
         return Factors<V>{load<V>(x(s) + p), load<V>(y(s) + p)};
       });
     }
+#pragma GCC unroll 8  // else the compiler computes with C even where beta is zero
     for (int s = 0; s < rows * columns; ++s)
       write_sum(sums[s], alpha, beta, c[i + s / columns + (j + s % columns) * ldc]);
   }

@@ -102,9 +102,7 @@ void crossed_butterfly(const In& in, C* out, int64_t step, const C* w) {
       V square[L];
 #pragma GCC unroll 8
       for (int l = 0; l < L; ++l) square[l] = x[k + l];
-      transpose(square);
-#pragma GCC unroll 8
-      for (int l = 0; l < L; ++l) store(out + l * step + k, square[l]);
+      store_transposed(out + k, step, square);
     }
   }
 }

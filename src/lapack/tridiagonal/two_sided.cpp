@@ -27,15 +27,6 @@ inline E eliminate(E c, E a, E x) {
     return {fma(a.im, x.im, fnma(a.re, x.re, c.re)), c.im - fma(a.im, x.re, a.re * x.im)};
 }
 
-template <class E>
-inline E rounded_product(E x, E e) {
-  if constexpr (HasParts<E>)
-    return {rounded(x.re * e.re) - rounded(x.im * e.im),
-            rounded(x.re * e.im) + rounded(x.im * e.re)};
-  else
-    return x * e;
-}
-
 template <class T>
 inline T reciprocal(T p) {
   if constexpr (std::same_as<T, ComplexFloat>) {

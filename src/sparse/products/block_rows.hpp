@@ -48,20 +48,27 @@ template <bool fused, int lines, int regs, class V, class T, class Size, class S
                                              V (&sum)[lines][regs]) {
   constexpr int L = V::lanes;
   const Size b = a.size;
-  const auto add = [&](auto k) __attribute__((always_inline)) {
+  const auto add_part = [&](auto k, auto down, auto across) __attribute__((always_inline)) {
     V w[regs];
 #pragma GCC unroll 4
     for (int g = 0; g < regs; ++g)
-      w[g] = conj_if(a.conjugated, load_count<V>(x + k + g * L, b - k - g * L));
+      w[g] = conj_if(a.conjugated, load_count<V>(x + k + g * L, across - g * L));
 #pragma GCC unroll 8
     for (int l = 0; l < lines; ++l)
-      if (r + l < b)
+      if (l < down)
 #pragma GCC unroll 4
         for (int g = 0; g < regs; ++g) {
-          const V e = load_count<V>(a.at + (r + l) * b + k + g * L, b - k - g * L);
+          const V e = load_count<V>(a.at + (r + l) * b + k + g * L, across - g * L);
           sum[l][g] = fused ? add_product<true>(sum[l][g], e, w[g])
                             : add_product<false>(sum[l][g], w[g], e);
         }
+  };
+  const auto add = [&](auto k) __attribute__((always_inline)) {
+    if constexpr (constant_size<Size> == 0)  // most of a large block needs no tests
+      if (r + lines <= b && k + regs * L <= b)
+        return add_part(k, std::integral_constant<int, lines>{},
+                        std::integral_constant<int, regs * L>{});
+    add_part(k, b - r, b - k);
   };
   for_rows_of<regs * L>(b, add);
 }

@@ -18,11 +18,13 @@ template <class T>
 Dense<T> dense(T* at, int64_t ld, bool by_columns) {
   return by_columns ? Dense<T>{at, 1, ld} : Dense<T>{at, ld, 1};
 }
+// c := beta * c for the rows first to last of the upper triangle, line by line as it is stored.
 template <class T>
-void scale_row(int64_t from, int64_t to, T beta, const Dense<T>& c, int64_t r) {
-  if (from >= to) return;
-  c.column == 1 ? scale(to - from, 1, beta, &c(r, from), 1)
-                : scale(1, to - from, beta, &c(r, from), c.column);
+void scale_upper(int64_t first, int64_t last, int64_t n, T beta, const Dense<T>& c) {
+  if (first >= std::min(last, n)) return;
+  T* const from = &c(first, first);
+  c.column == 1 ? scale_triangle(false, false, n - first, last - first, 0, beta, from, c.row)
+                : scale_triangle(true, false, last - first, n - first, 0, beta, from, c.column);
 }
 
 // c(0, column) += alpha * a * B. add(sum, factor, b, paired) is how: the entries of a row of B go
@@ -60,8 +62,8 @@ template <class T, class Int>
 void add_upper(Int first, Int last, Int n, const Factor<T, Int>& a, const Factor<T, Int>& t,
                Int* passed, T alpha, T beta, const Dense<T>& c) {
   const Entries left = a.rows(0, 1), right = t.rows(a.base, 1);
+  scale_upper<T>(first, last, n, beta, c);
   for (int64_t r = first; r < last; ++r) {
-    scale_row<T>(r, n, beta, c, r);
     add_row(left[r], FromDiagonal<T, Int>{right, passed - a.base, Int(r + t.base)}, alpha,
             Dense<T>{&c(r, 0) - t.base * c.column, c.row, c.column},
             [](T sum, T factor, T b, bool) { return add_fused(sum, factor, b); });
@@ -75,7 +77,7 @@ void add_outer(Int first, Int last, Int n, const Factor<T, Int>& a, T alpha, T b
                const Dense<T>& c) {
   using W = Wide<T>;
   constexpr int64_t piece = 64;
-  for (int64_t r = 0; r < n; ++r) scale_row<T>(r, n, beta, c, r);
+  scale_upper<T>(0, n, n, beta, c);
   const Entries rows = a.rows(0, 1);
   for (int64_t r = first; r < last; ++r) {
     const Row<T, Int> row = rows[r];
@@ -167,7 +169,7 @@ void add_triple(Int first, Int last, Int n, Int k, const Factor<T, Int>& a, cons
         });
       });
     }
-    scale_row<T>(r, n, beta, c, r);
+    scale_upper<T>(r, r + 1, n, beta, c);
     for (int64_t s = r; s < n; ++s) c(r, s) = add_dot(c(r, s), rows_of_a[s], w - a.base);
   }
 }
@@ -212,9 +214,11 @@ SparseStatus multiply_dense(SparseOp op, const SparseMatrixHandle<Int>* a,
   return for_rows<None>(
       l.rows, [](None&) { return true; },
       [&](const None&, int64_t first, int64_t last) {
+        const int64_t height = (last - first) * size;
+        by_columns ? scale(height, columns, T{}, c + first * size, ldc)
+                   : scale(columns, height, T{}, c + first * size * ldc, ldc);
         for (int64_t i = first; i < last; ++i) {
           const Dense<T> rows = dense(c + i * size * (by_columns ? 1 : ldc), ldc, by_columns);
-          for (int64_t k = 0; k < size; ++k) scale_row<T>(0, columns, T{}, rows, k);
           const Dense<T> from_base{rows.at - r.index_base * size * rows.column, rows.row,
                                    rows.column};
           if (size == 1)

@@ -17,7 +17,7 @@ namespace {
 template <class T>
 T subtract_product(T sum, T a, T x) {
   if constexpr (std::same_as<T, ComplexDouble>)
-    return sum - plain(a, x);
+    return sum - rounded_product(a, x);
   else
     return add_product<true>(sum, -a, x);
 }

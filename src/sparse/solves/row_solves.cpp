@@ -34,7 +34,7 @@ template <bool upper, class T, class Int>
   const Row<T, Int> row{values + range.from, columns + range.from, range.to - range.from};
   const T* const solved = x - base;
   fetch_next(row, upper);
-  T left = std::same_as<T, ComplexDouble> ? plain(alpha, b[r]) : mul(alpha, b[r]);
+  T left = std::same_as<T, ComplexDouble> ? rounded_product(alpha, b[r]) : mul(alpha, b[r]);
   if constexpr (Complex<T>)
     left = subtract_in_four(row, solved, left);
   else if constexpr (std::same_as<T, double>)

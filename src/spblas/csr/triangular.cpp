@@ -120,6 +120,9 @@ inline void solve(Int m, const Csr<T, Int>& a, T* vector) {
   if constexpr (is_transposed(v.op))
     solve_by_columns<1>({0, m}, a, t,
                         fours(sizeof(Int) == 8, v.base, v.upper, v.unit, conjugated, false), x);
+  else if constexpr (std::same_as<T, ComplexDouble>)  // whole in a register: half the time
+    solve_by_rows<upper_sum<T, Int>(one, v.base), one, conjugated, 1>(
+        {0, m}, a, t, AdjacentColumns<Vec<T, 1>, T>{x.first, 1});
   else
     solve_by_rows<upper_sum<T, Int>(one, v.base), one, conjugated, 1>({0, m}, a, t, x);
 }

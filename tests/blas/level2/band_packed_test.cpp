@@ -1,3 +1,5 @@
+#include <cfenv>
+
 #include "kernel_api/level2_band.hpp"
 #include "tests/blas/vector.hpp"
 #include "tests/support/call.hpp"
@@ -208,6 +210,21 @@ TYPED_TEST(BandPacked, beta_and_the_quick_returns) {
   T same = one;  // each of the nine elements
   packed_mv<T>('?', n, zero, nullptr, nullptr, 0, two, &same, 0);
   EXPECT_TRUE(same == T{512});
+}
+
+TYPED_TEST(BandPacked, not_even_an_exception_comes_from_a_unit_diagonal) {
+  using T = TypeParam;
+  const int64_t n = 9;
+  std::vector<T> a(n * (n + 1) / 2), x(2 * n, T{1});
+  for (int64_t j = 0; j < n; ++j)
+    a[j * (j + 3) / 2] = T{std::numeric_limits<Real<T>>::signaling_NaN()};
+  std::feclearexcept(FE_INVALID);
+  for (char trans : {'N', 'T', 'C'})
+    for (int64_t inc : {1, 2}) {
+      tpmv<T>('U', trans, 'U', n, a.data(), x.data(), inc);
+      tpsv<T>('U', trans, 'U', n, a.data(), x.data(), inc);
+    }
+  EXPECT_FALSE(std::fetestexcept(FE_INVALID));
 }
 
 TEST(BandPackedDivision, squares_of_a_complex_diagonal_do_not_overflow) {

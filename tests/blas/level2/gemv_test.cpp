@@ -1,7 +1,9 @@
+#include <cfenv>
+
 #include "base/options.hpp"
 #include "kernel_api/level2.hpp"
 #include "tests/blas/level2/support.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {
@@ -128,6 +130,21 @@ TYPED_TEST(Gem2v, forms_both_products) {
         expect_close(y1, want1, n, what + ", first");
         expect_close(y2, want2, m, what + ", second");
       }
+}
+
+template <class T>
+void expect_no_exception(int64_t m) {
+  const int64_t n = 5;
+  const Matrix<T> a(m, n, m, T{1});
+  const std::vector<T> infinite(n, std::numeric_limits<T>::infinity()), ones(m, 1);
+  std::vector<T> y1(m), y2(n);
+  std::feclearexcept(FE_INVALID);
+  gem2v<T>(m, n, T{1}, a.data(), m, infinite.data(), 1, ones.data(), 1, T{1}, y1.data(), 1,
+           y2.data(), 1);
+  EXPECT_FALSE(std::fetestexcept(FE_INVALID)) << m;
+}
+TEST(Gem2vLanes, behind_the_last_row_raise_no_exception) {
+  for (int64_t m = 1; m < 10; ++m) expect_no_exception<float>(m), expect_no_exception<double>(m);
 }
 
 // 2^60 at one row and -2^60 at another cancel; a 1 that was added to either of them before is lost.

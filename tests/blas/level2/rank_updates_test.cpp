@@ -2,7 +2,7 @@
 #include "tests/blas/triangles.hpp"
 #include "tests/blas/vector.hpp"
 #include "tests/support/call.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {

@@ -1,7 +1,9 @@
+#include <cfenv>
+
 #include "kernel_api/level2.hpp"
 #include "tests/blas/level2/support.hpp"
 #include "tests/blas/triangles.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {
@@ -69,16 +71,30 @@ TEST(Symv, goes_on_without_memory) {
   EXPECT_EQ(qel_core_live_blocks(), 0);
 }
 
+// Neither the other triangle nor the idle lanes behind the last row may meet it.
+template <class T>
+void expect_infinity(char letter, int64_t n, int64_t at) {
+  const Uplo uplo = decode_uplo(letter);
+  const T infinity = std::numeric_limits<T>::infinity();
+  Matrix<T> a(n, n, n, T{1});
+  for (int64_t j = 0; j < n; ++j)
+    for (int64_t i = 0; i < n; ++i)
+      if (!stored(uplo, i, j))
+        a(i, j) = (i + j) % 2 ? T{} : std::numeric_limits<T>::signaling_NaN();
+  Vector<T> x(n, 1), y(n, 1);
+  for (int64_t i = 0; i < n; ++i) x[i] = i == at ? infinity : 1;
+  std::feclearexcept(FE_INVALID);
+  symmetric<T>(letter, n, T{1}, a.data(), n, x.data(), 1, T{0}, y.data(), 1);
+  EXPECT_FALSE(std::fetestexcept(FE_INVALID)) << letter << n << ' ' << at;
+  for (int64_t i = 0; i < n; ++i) EXPECT_EQ(y[i], infinity) << letter << n << ' ' << at << ' ' << i;
+}
 TEST(Symv, an_infinity_stays_an_infinity) {
-  const double infinity = std::numeric_limits<double>::infinity();
   for (char uplo : {'U', 'L'})
-    for (int64_t at = 0; at < 6; ++at) {
-      const Matrix<double> a(6, 6, 6, 1);
-      Vector<double> x(6, 1), y(6, 1);
-      for (int64_t i = 0; i < 6; ++i) x[i] = i == at ? infinity : 1;
-      symmetric<double>(uplo, 6, 1.0, a.data(), 6, x.data(), 1, 0.0, y.data(), 1);
-      for (int64_t i = 0; i < 6; ++i) EXPECT_EQ(y[i], infinity) << uplo << ' ' << at << ' ' << i;
-    }
+    for (int64_t n : {6, 21})
+      for (int64_t at = 0; at < n; ++at) {
+        expect_infinity<float>(uplo, n, at);
+        expect_infinity<double>(uplo, n, at);
+      }
 }
 
 template <class T>

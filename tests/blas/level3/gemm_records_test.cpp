@@ -4,7 +4,7 @@
 #include "kernel_api/gemm.hpp"
 #include "tests/blas/level3/product.hpp"
 #include "tests/support/call.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {
@@ -189,6 +189,30 @@ T product_in_order(const Matrix<T>& a, const Matrix<T>& b, int64_t i, int64_t j,
   });
 }
 
+// A * B through the routines of a record.
+template <class T>
+Matrix<T> packed_product(const Matrix<T>& a, const Matrix<T>& b) {
+  const int64_t m = a.rows, n = b.cols, k = a.cols;
+  Matrix<T> c(m, n, m);
+  const GemmMatDesc a_block = describe(a.data(), m, k, m);
+  const GemmMatDesc b_block = describe(b.data(), k, n, k);
+  const GemmMatDesc c_block = describe(c.data(), m, n, m);
+  const GemmOpDesc<T> op{.op = Operation::gemm};
+  const blk_info blocking = blocking_for<T>(0);
+  kernel_info<T> info;
+  initialize_kernel_info<T>(&op, &a_block, &b_block, nullptr, &blocking, &info);
+
+  Array<T> a_packed(m * k), b_packed(k * n);
+  GemmMatDesc a_panel{.base = a_packed.data()}, b_panel{.base = b_packed.data()};
+  const T one{1}, zero{};
+  const int64_t diagonal = 0;
+  info.pack_a(&a_block, &a_panel, &one, &diagonal);
+  info.pack_b(&b_block, &b_panel, &one, &diagonal);
+  EXPECT_EQ(a_panel.rows, k);
+  info.multiply(&one, &a_panel, &b_panel, &zero, &c_block, &diagonal);
+  return c;
+}
+
 template <class T>
 class GemmTile : public testing::Test {};
 TYPED_TEST_SUITE(GemmTile, Precisions);
@@ -201,27 +225,43 @@ TYPED_TEST(GemmTile, adds_in_the_promised_order) {
     for (const auto [h, w, sums] : orders<T>)
       for (const int64_t k : {3, 5, 37}) {
         const int64_t n = w == tile_columns<T> ? 11 * w : w;  // whole panels also in company
-        Matrix<T> a(h, k, h, random), b(k, n, k, random), c(h, n, h);
-        const GemmMatDesc a_block = describe(a.data(), h, k, h);
-        const GemmMatDesc b_block = describe(b.data(), k, n, k);
-        const GemmMatDesc c_block = describe(c.data(), h, n, h);
-        const GemmOpDesc<T> op{.op = Operation::gemm};
-        const blk_info blocking = blocking_for<T>(0);
-        kernel_info<T> info;
-        initialize_kernel_info<T>(&op, &a_block, &b_block, nullptr, &blocking, &info);
-
-        Array<T> a_packed(h * k), b_packed(k * n);
-        GemmMatDesc a_panel{.base = a_packed.data()}, b_panel{.base = b_packed.data()};
-        const T one{1}, zero{};
-        const int64_t diagonal = 0;
-        info.pack_a(&a_block, &a_panel, &one, &diagonal);
-        info.pack_b(&b_block, &b_panel, &one, &diagonal);
-        EXPECT_EQ(a_panel.rows, k);
-        info.multiply(&one, &a_panel, &b_panel, &zero, &c_block, &diagonal);
+        const Matrix<T> a(h, k, h, random), b(k, n, k, random), c = packed_product(a, b);
         for (int64_t j = 0; j < n; ++j)
           for (int64_t i = 0; i < h; ++i)
             EXPECT_TRUE(same_bits(c(i, j), product_in_order(a, b, i, j, strict ? 1 : sums)))
                 << h << 'x' << w << 'x' << k << " strict " << strict;
+      }
+  }
+}
+
+// The width of the panel that has row or column i of `count`; the widest have `full`.
+int64_t panel_width(int64_t full, int64_t count, int64_t i) {
+  int64_t end = count / full * full;
+  if (i < end) return full;
+  int64_t width = 16;
+  while (i >= (end += count % full & width)) width /= 2;
+  return width;
+}
+
+TYPED_TEST(GemmTile, keeps_the_order_of_its_panel_beside_others) {
+  using T = TypeParam;
+  Random random;
+  for (const bool strict : {false, true}) {
+    const WithMode mode(strict ? 0x10002 : 1);
+    for (const int64_t m : {3, 5, 6, 7})
+      for (const int64_t n : {1, 2, 3, 7}) {
+        const int64_t k = 37;
+        const Matrix<T> a(m, k, m, random), b(k, n, k, random), c = packed_product(a, b);
+        for (int64_t j = 0; j < n; ++j)
+          for (int64_t i = 0; i < m; ++i) {
+            const int64_t h = panel_width(tile_rows<T>, m, i),
+                          w = panel_width(tile_columns<T>, n, j);
+            const auto order = std::find_if(orders<T>.begin(), orders<T>.end(),
+                                            [=](const Order& o) { return o.h == h && o.w == w; });
+            const int sums = strict || order == orders<T>.end() ? 1 : order->sums;
+            EXPECT_TRUE(same_bits(c(i, j), product_in_order(a, b, i, j, sums)))
+                << m << 'x' << n << " at " << i << ',' << j << " strict " << strict;
+          }
       }
   }
 }

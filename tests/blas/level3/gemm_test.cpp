@@ -6,7 +6,7 @@
 #include "tests/blas/level3/product.hpp"
 #include "tests/blas/level3/symmetric.hpp"
 #include "tests/support/call.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {
@@ -90,7 +90,7 @@ TYPED_TEST(Gemm, gives_an_element_the_same_bits_wherever_it_lies_in_strict_mode)
 TYPED_TEST(Gemm, gets_by_without_memory_and_warns_once) {
   using T = TypeParam;
   Random random;
-  const int64_t m = 90, n = 80, k = 70;
+  const int64_t m = 90, n = 80, k = 130;
   const Operand<T> a('T', m, k, random), b('C', k, n, random);
   Matrix<T> c(m, n, m, random);
   const Matrix<T> before = c;

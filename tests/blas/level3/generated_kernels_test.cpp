@@ -6,7 +6,7 @@
 #include "kernel_api/level3.hpp"
 #include "tests/blas/level3/product.hpp"
 #include "tests/support/call.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {

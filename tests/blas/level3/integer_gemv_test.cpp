@@ -3,7 +3,7 @@
 #include "blas/level3/narrow/integer_gemm.hpp"
 #include "kernel_api/integer_gemm.hpp"
 #include "tests/support/arrays.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "tests/blas/level3/product.hpp"
 #include "tests/support/call.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "tests/support/arrays.hpp"
 #include "tests/support/call.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {

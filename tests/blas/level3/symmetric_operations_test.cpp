@@ -1,11 +1,12 @@
 // SYMM, HEMM and the rank-k and rank-2k updates through their exports.
 
 #include <array>
+#include <cfenv>
 
 #include "kernel_api/level3.hpp"
 #include "tests/blas/level3/symmetric.hpp"
 #include "tests/support/call.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {
@@ -115,17 +116,17 @@ TYPED_TEST(SymmetricOperations, get_by_without_memory) {
     for (const Uplo uplo : {Uplo::upper, Uplo::lower}) {
       EXPECT_NE(warned(1, true,
                        [&] {
-                         check_product<hermitian>(Side::left, uplo, 60, 9, T{3}, random,
+                         check_product<hermitian>(Side::left, uplo, 130, 9, T{3}, random,
                                                   symm<T, hermitian>);
                        })
                     .find(hermitian ? "HEMM:" : "SYMM:"),
                 std::string::npos);
       for (const auto& update : {+[](Uplo uplo, Beta beta, Random&random) {
-                                   check_rank_k<hermitian, T>(uplo, Op::none, 30, 9, beta, random,
+                                   check_rank_k<hermitian, T>(uplo, Op::none, 130, 9, beta, random,
                                                               syrk<T, hermitian>);
                                  },
                                  +[](Uplo uplo, Beta beta, Random&random) {
-                                   check_rank_k<hermitian, T>(uplo, Op::none, 30, 9, beta, random,
+                                   check_rank_k<hermitian, T>(uplo, Op::none, 130, 9, beta, random,
                                                               syrk_direct<T, hermitian>);
                                  }})
         warned(1, true, [&] { update(uplo, beta, random); });
@@ -273,6 +274,16 @@ TYPED_TEST(RealOrders, of_direct_updates) {
     EXPECT_EQ(c(4, 6), in_turn(4, 6));
     EXPECT_EQ(c(1, 7), in_lanes(1, 7));
   }
+}
+
+TYPED_TEST(RealOrders, a_c_that_counts_as_zero_raises_no_exception) {
+  using R = TypeParam;
+  const int64_t n = 5, k = 6;
+  const Matrix<R> a(k, n, k, R{1});
+  Matrix<R> c(n, n, n, std::numeric_limits<R>::signaling_NaN());
+  std::feclearexcept(FE_INVALID);
+  call(Exports<R, false>::syrk_pst, 'U', 'T', n, k, R{1}, a.data(), k, R{0}, c.data(), n);
+  EXPECT_FALSE(std::fetestexcept(FE_INVALID));
 }
 
 // The direct HERK sums chunks of 48 terms. The first terms of a chunk, in whole groups, go to

@@ -2,7 +2,7 @@
 #include "blas/level3/triangles/packed_triangle.hpp"
 #include "blas/level3/triangles/trsm_recursive.hpp"
 #include "tests/blas/level3/triangular.hpp"
-#include "tests/support/memory.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {

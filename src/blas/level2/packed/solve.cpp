@@ -158,12 +158,12 @@ template <bool upper, bool conjugated>
     f.lead = -f.lead;
     return f;
   });
-  const T diagonal = conjugated ? conj(column[j]) : column[j];
   if (count % 2) {
     const auto f = factors<vector_leads, conjugated, T>(elements, solved, count - 1);
     sum = sum - mul(f.lead, f.other);
   }
-  x[j] = unit ? sum : divided(sum, diagonal);
+  if (!unit) sum = divided(sum, conjugated ? conj(column[j]) : column[j]);
+  x[j] = sum;
 }
 
 template <bool upper, bool conjugated, class T, class X>

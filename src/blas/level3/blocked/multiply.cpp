@@ -1,4 +1,5 @@
-#include "blas/level3/blocked/tile.hpp"
+#include "base/dispatch.hpp"
+#include "blas/level3/blocked/last_panels.hpp"
 
 namespace qel {
 namespace {
@@ -59,7 +60,7 @@ template <class T, int h, int w, int sets, class Columns = const Real<T>*>
 // The kernel for a tile of h by w elements and k depth steps.
 template <class T, int h, int w>
 [[gnu::always_inline]] inline auto tile_kernel(int64_t k, bool strict) {
-  constexpr int sets = sum_sets<T, h, w>();
+  constexpr int sets = sum_sets<T>(h, w);
   if constexpr (h < w) {
     return strict ? multiply_low<T, h, w, 1> : multiply_low<T, h, w, sets>;
   } else {
@@ -73,7 +74,7 @@ template <class T, int h, int w>
 // each other.
 template <class T, int h>
 constexpr int panels_at_once() {
-  constexpr int reals = h * sizeof(T) / sizeof(Real<T>), sets = sum_sets<T, h, tile_columns<T>>();
+  constexpr int reals = h * sizeof(T) / sizeof(Real<T>), sets = sum_sets<T>(h, tile_columns<T>);
   if (reals * sizeof(Real<T>) > 16) return 1;
   return std::min(4, 8 / (reals * sets)) * (8 / sizeof(Real<T>));
 }
@@ -82,7 +83,7 @@ constexpr int panels_at_once() {
 template <class T, int h, int panels>
 [[gnu::noinline]] int64_t multiply_groups(int64_t n, const Steps& k, const Real<T>* a, const T* b,
                                           bool accumulate, bool strict, T* c, int64_t ldc) {
-  constexpr int width = tile_columns<T>, w = panels * width, sets = sum_sets<T, h, width>(),
+  constexpr int width = tile_columns<T>, w = panels * width, sets = sum_sets<T>(h, width),
                 parts = sizeof(T) / sizeof(Real<T>);
   using Columns = Neighbours<Real<T>, width * parts, panels>;
   const auto tile =
@@ -96,12 +97,25 @@ template <class T, int h, int panels>
   return j;
 }
 
-}  // namespace
+template <class T>
+[[gnu::noinline]] void multiply_last_rows(int64_t rows, int64_t n, const Steps& k, const T* a,
+                                          const T* b, bool accumulate, bool strict, T* c,
+                                          int64_t ldc) {
+  constexpr int width = tile_columns<T>;
+  with_constant<3, Vec<T>::lanes - 1>(rows, [&](auto h) {
+    for (int64_t j = 0; j < n; j += width)
+      with_constant<1, width>(std::min<int64_t>(width, n - j), [&](auto w) {
+        const auto kernel = strict ? multiply_last<T, h, w, true> : multiply_last<T, h, w, false>;
+        kernel(k.count, {a, k.depth, k.first}, {b + j * k.depth, k.depth, k.first}, accumulate,
+               c + j * ldc, ldc);
+      });
+  });
+}
 
 // A panel of A stays in the first cache while the columns of B pass.
 template <class T>
-void multiply(int64_t m, int64_t n, const Steps& k, const T* a, const T* b, bool accumulate,
-              bool strict, T* c, int64_t ldc) {
+void multiply_panels(int64_t m, int64_t n, const Steps& k, const T* a, const T* b, bool accumulate,
+                     bool strict, T* c, int64_t ldc) {
   using R = Real<T>;
   for_each_panel<tile_rows<T>>(m, [&](auto h, int64_t i) {
     const R* const rows = reinterpret_cast<const R*>(a + i * k.depth + h * k.first);
@@ -116,6 +130,17 @@ void multiply(int64_t m, int64_t n, const Steps& k, const T* a, const T* b, bool
                                             accumulate, c + i + (done + j) * ldc, ldc);
     });
   });
+}
+
+}  // namespace
+
+template <class T>
+void multiply(int64_t m, int64_t n, const Steps& k, const T* a, const T* b, bool accumulate,
+              bool strict, T* c, int64_t ldc) {
+  const int64_t last = count_last_rows<T>(m, n, k.count), whole = m - last;
+  if (last > 0)
+    multiply_last_rows(last, n, k, a + whole * k.depth, b, accumulate, strict, c + whole, ldc);
+  multiply_panels(whole, n, k, a, b, accumulate, strict, c, ldc);
 }
 
 #define MULTIPLY(p, T)                                                                       \

@@ -14,7 +14,7 @@ namespace {
 
 template <class T>
 struct PackedFactors {
-  static constexpr int64_t most = 8192 / sizeof(T);
+  static constexpr int64_t most = 32768 / sizeof(T);
   static bool hold(int64_t m, int64_t n, int64_t k) {
     return k > 0 && std::max({m, n, k}) <= least_depth && std::max(m, n) * k <= most;
   }
@@ -35,10 +35,10 @@ struct PackedFactors {
 };
 
 template <class T, bool solve, Side side>
-void apply_triangle(const GemmMatDesc& a, int64_t m, int64_t n, T* b, int64_t ldb) {
+void apply_triangle(const GemmMatDesc& a, int64_t m, int64_t n, T* b, int64_t ldb,
+                    PackedFactors<T>& packed) {
   const int64_t k = a.rows, d = 0;
   const T one{1}, factor = solve ? -one : one;
-  PackedFactors<T> packed;
   GemmMatDesc panel{.base = side == Side::left ? packed.a : packed.b};
   pack_triangle<T, side>(&a, &panel, &factor, &d);
   if (const auto fix = diagonal_fix<T, side, solve>(a)) fix(&panel, d);
@@ -52,7 +52,8 @@ void apply_triangle(const GemmMatDesc& a, int64_t m, int64_t n, T* b, int64_t ld
 // B := op(A) * B for a triangle that is cut into blocks: each adds what the others get from its
 // rows, and then changes these.
 template <class T>
-void multiply_in_blocks(const GemmMatDesc& a, int64_t block, int64_t n, T* b, int64_t ldb) {
+void multiply_in_blocks(const GemmMatDesc& a, int64_t block, int64_t n, T* b, int64_t ldb,
+                        PackedFactors<T>& packed) {
   const bool forward = is_forward(Side::left, is_lower(a));
   const int64_t last = (a.rows - 1) / block * block;
   const T one{1};
@@ -60,14 +61,13 @@ void multiply_in_blocks(const GemmMatDesc& a, int64_t block, int64_t n, T* b, in
     const int64_t k = forward ? last - i : i, depth = std::min(block, a.rows - k), end = k + depth;
     const int64_t begin = forward ? end : 0, m = forward ? a.rows - end : k, d = begin - k;
     if (m > 0) {
-      PackedFactors<T> packed;
       GemmMatDesc panel{.base = packed.a};
       const GemmMatDesc others = part(a, begin, k, m, depth);
       pack_triangle<T, Side::left>(&others, &panel, &one, &d);
       packed.pack_b(Op::none, depth, n, one, b + k, ldb);
       packed.multiply_into(m, n, depth, one, b + begin, ldb);
     }
-    apply_triangle<T, false, Side::left>(part(a, k, k, depth, depth), depth, n, b + k, ldb);
+    apply_triangle<T, false, Side::left>(part(a, k, k, depth, depth), depth, n, b + k, ldb, packed);
   }
 }
 
@@ -132,9 +132,10 @@ bool triangular_in_one_block(Side side, Uplo uplo, Op op, Diag diag, int64_t m, 
   if (!is_one(alpha)) scale(m, n, alpha, b, ldb);
   const GemmMatDesc triangle =
       describe(a, k, k, lda, op, triangle_flag(uplo) | diagonal_flag(diag));
-  if (k > block) return multiply_in_blocks(triangle, block, n, b, ldb), true;
-  side == Side::left ? apply_triangle<T, solve, Side::left>(triangle, m, n, b, ldb)
-                     : apply_triangle<T, solve, Side::right>(triangle, m, n, b, ldb);
+  PackedFactors<T> packed;
+  if (k > block) return multiply_in_blocks(triangle, block, n, b, ldb, packed), true;
+  side == Side::left ? apply_triangle<T, solve, Side::left>(triangle, m, n, b, ldb, packed)
+                     : apply_triangle<T, solve, Side::right>(triangle, m, n, b, ldb, packed);
   return true;
 }
 

@@ -41,7 +41,7 @@ struct Multiply {
 template <int width, int panels, class T, class Change>
 void pack_along(int64_t k, const T* source, int64_t ld, T* panel, const Change& change) {
   constexpr int lanes = std::min<int>(width, 32 / sizeof(T));
-  using V = Pack<T, lanes>;
+  using V = Vec<T, lanes>;
   const int64_t apart = width * k;
   for (int64_t p = 0; p < k; ++p, source += ld, panel += width)
 #pragma GCC unroll 4
@@ -68,8 +68,10 @@ void pack_across(int64_t k, const T* source, int64_t ld, T* panel, const Change&
         for (int i = 0; i < lanes; ++i) store(panel + (p + i) * width + r, block[i]);
       }
   }
+  // In registers: complex elements that are stored part by part take long to load.
   for (; p < k; ++p)
-    for (int r = 0; r < width; ++r) panel[p * width + r] = change(source[r * ld + p]);
+    for (int r = 0; r < width; ++r)
+      store(panel + p * width + r, change(load<Vec<T, 1>>(source + r * ld + p)));
 }
 
 }  // namespace

@@ -42,8 +42,9 @@ struct Tile {
   V sum[W][vectors];
 
   // One depth step, on the vectors [v0, v1) and columns [c0, c1) only.
-  template <int v0 = 0, int v1 = vectors, int c0 = 0, int c1 = W, class Panel = const R*>
-  [[gnu::always_inline]] void step(Panel a, const R* b) {
+  template <int v0 = 0, int v1 = vectors, int c0 = 0, int c1 = W, class Panel = const R*,
+            class Columns = const R*>
+  [[gnu::always_inline]] void step(Panel a, Columns b) {
     V rows[vectors];
 #pragma GCC unroll 8
     for (int v = v0; v < v1; ++v) rows[v] = load_rows<V>(a, v);
@@ -96,6 +97,13 @@ struct Tile {
     }
   }
 
+  [[gnu::always_inline]] void add(const Tile& other) {
+#pragma GCC unroll 8
+    for (int j = 0; j < W; ++j)
+#pragma GCC unroll 8
+      for (int v = 0; v < vectors; ++v) sum[j][v] = sum[j][v] + other.sum[j][v];
+  }
+
  private:
   template <class T>
   static auto as_complex(V x) {
@@ -104,21 +112,14 @@ struct Tile {
     else
       return Vec<T, lanes / 2>{x.v};
   }
-
-  [[gnu::always_inline]] void add(const Tile& other) {
-#pragma GCC unroll 8
-    for (int j = 0; j < W; ++j)
-#pragma GCC unroll 8
-      for (int v = 0; v < vectors; ++v) sum[j][v] = sum[j][v] + other.sum[j][v];
-  }
 };
 
 // How many sets of sums a tile of h by w elements uses when the order of additions may depend on
 // the place in C. Part of the results.
-template <class T, int h, int w>
-constexpr int sum_sets() {
-  constexpr int H = h * sizeof(T) / sizeof(Real<T>), W = w * sizeof(T) / sizeof(Real<T>);
-  constexpr auto is = [](int rows, int columns) { return H == rows && W == columns; };
+template <class T>
+constexpr int sum_sets(int h, int w) {
+  constexpr int parts = sizeof(T) / sizeof(Real<T>);
+  const auto is = [=](int rows, int columns) { return h * parts == rows && w * parts == columns; };
   if (std::same_as<Real<T>, float>) {
     const bool two = is(8, 4) || is(8, 1) || is(4, 4) || is(4, 1) || is(2, 4) || is(2, 1);
     return two || is(1, 1) ? 2 : 1;

@@ -61,7 +61,7 @@ template <std::floating_point T>
 template <Complex T>
 [[gnu::always_inline]] inline Vec<T> add_row(int64_t k, Vec<T> sum, Line<T> row, const Vec<T>* x) {
   for (int64_t l = 0; l < k; ++l) {
-    const Vec<T> element = splat<Vec<T>>(row[l]);
+    const Vec<T> element = row.template repeated<Vec<T>>(l);
     sum = led_rows<T>(1) ? add_product<true>(sum, x[l], element)
                          : add_product<true>(sum, element, x[l]);
   }
@@ -87,7 +87,7 @@ template <class T>
   constexpr int step = Complex<T> ? row_sums<T>(false).lone.stages[0].step : V::lanes;
   const auto dot = [&]<int parts>(Line<T> row) {
     return sum_across<parts, V, Complex<T>>(k / step * step, k, [&](int64_t l) {
-      return Factors<V>{x[l], splat<V>(row[l])};
+      return Factors<V>{x[l], row.template repeated<V>(l)};
     });
   };
   constexpr int parts = Complex<T> ? 4 : V::lanes;

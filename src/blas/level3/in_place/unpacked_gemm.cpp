@@ -83,21 +83,50 @@ void write_dots(int64_t begin, int64_t end, int64_t k, T alpha, const T* a, int6
   for (; i < end; ++i) write.template operator()<1>(i);
 }
 
-// The sums of A transposed times B transposed go in groups of four terms; V holds two columns of B
-// or the last one.
+// Four terms from l on, or one, of sums over A transposed times B transposed. V holds neighbouring
+// columns of B,
 template <class V, class T>
-struct GroupedSum {
+struct ColumnTerms {
   const T *a, *b;
   int64_t ldb;
+  Factors<V> operator()(int64_t l) const { return {splat<V>(a[l]), load<V>(b + l * ldb)}; }
+  void four(int64_t l, V* x, V* y) const {
+    for (int t = 0; t < 4; ++t) x[t] = splat<V>(a[l + t]), y[t] = load<V>(b + (l + t) * ldb);
+  }
+};
+// or four columns of A.
+template <class V, class T>
+struct RowTerms {
+  const T* a;
+  int64_t lda;
+  const T* b;
+  int64_t ldb;
+  Factors<V> operator()(int64_t l) const {
+    return {gathered<V>([&](int i) { return a + l + i * lda; }), splat<V>(b[l * ldb])};
+  }
+  void four(int64_t l, V (&x)[4], V* y) const {
+    for (int t = 0; t < 4; ++t) x[t] = load<V>(a + l + t * lda), y[t] = splat<V>(b[(l + t) * ldb]);
+    transpose(x);
+  }
+};
+
+// Those sums go in groups of four terms; those of the last column of an odd number have an order of
+// their own.
+template <class V, class T, class Terms>
+struct GroupedSum {
+  Terms terms;
 
   template <int... order>
   V group(int64_t l) const {
     V x[4], y[4];
-    for (int t = 0; t < 4; ++t) x[t] = splat<V>(a[l + t]), y[t] = load<V>(b + (l + t) * ldb);
+    terms.four(l, x, y);
     return chain<order...>(x, y);
   }
   V add_rest(V sum, int64_t l, int64_t k) const {
-    for (; l < k; ++l) sum = add_product<false>(sum, splat<V>(a[l]), load<V>(b + l * ldb));
+    for (; l < k; ++l) {
+      const Factors<V> f = terms(l);
+      sum = add_product<false>(sum, f.lead, f.other);
+    }
     return sum;
   }
 
@@ -157,14 +186,27 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
       write_dots<order.lone>(in_fours, m, k, alpha, a, lda, last_b, beta, last_c);
     }
   } else {
-    for (int64_t i = 0; i < m; ++i) {
+    int64_t i = 0;
+    using Rows = Vec<T, 4>;
+    for (; i + 4 <= m; i += 4)
+      for (int64_t j = 0; j < n; ++j) {
+        const GroupedSum<Rows, T, RowTerms<Rows, T>> sum{{a + i * lda, lda, b + j, ldb}};
+        T* const out = c + i + j * ldc;
+        Rows old = is_zero(beta) ? Rows{} : load<Rows>(out);
+        write_sum(j < paired ? sum.of_pair(k) : sum.of_last(k), alpha, beta, old);
+        store(out, old);
+      }
+    for (; i < m; ++i) {
       for (int64_t j = 0; j < paired; j += 2) {
-        const auto sums = GroupedSum<Vec<T, 2>, T>{a + i * lda, b + j, ldb}.of_pair(k);
+        using Pair = Vec<T, 2>;
+        const auto sums =
+            GroupedSum<Pair, T, ColumnTerms<Pair, T>>{{a + i * lda, b + j, ldb}}.of_pair(k);
         write_sum(sums[0], alpha, beta, c[i + j * ldc]);
         write_sum(sums[1], alpha, beta, c[i + (j + 1) * ldc]);
       }
       if (paired < n)
-        write_sum(GroupedSum<T, T>{a + i * lda, last_b, ldb}.of_last(k), alpha, beta, last_c[i]);
+        write_sum(GroupedSum<T, T, ColumnTerms<T, T>>{{a + i * lda, last_b, ldb}}.of_last(k), alpha,
+                  beta, last_c[i]);
     }
   }
 }
@@ -173,8 +215,12 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
 
 // Few rows have neighbouring columns of B and C in their place; an element takes the same steps as
 // alone. That pays for updates of fewer rows than there are lanes, and for sums that are too short
-// for lanes of their own.
-constexpr int64_t few_rows = 8, short_sum = 16;
+// for lanes of their own or end in single terms.
+constexpr int64_t few_rows = 8;
+template <class T>
+bool is_short_sum(int64_t k) {
+  return k < 16 || (std::same_as<T, ComplexFloat> ? k < 48 && k % 8 > 0 : k < 32);
+}
 template <Complex T>
 [[gnu::flatten]] void multiply_few_rows(Op opa, int m, int64_t n, int64_t k, T alpha, const T* a,
                                         int64_t lda, const T* b, int64_t ldb, T beta, T* c,
@@ -198,7 +244,7 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
       !is_transposed(opa) || (opa == Op::transpose && opb == Op::conjugate_transpose);
   if (updates && !is_one(beta)) scale(m, n, beta, c, ldc);
   const bool few = updates ? m < Vec<T>::lanes && k <= most_terms_in_lanes<T>(Op::none)
-                           : m < few_rows && k < short_sum;
+                           : m < few_rows && is_short_sum<T>(k);
   if (few && n > 1 && !is_transposed(opb))
     return multiply_few_rows(opa, int(m), n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   for (int64_t j = 0; j < n; ++j) {

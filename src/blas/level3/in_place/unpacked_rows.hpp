@@ -44,6 +44,12 @@ struct Line {
     return conjugated ? conj(x) : x;
   }
   T operator[](int64_t i) const { return get<T>(i); }
+  // One element in all lanes.
+  template <class V>
+  V repeated(int64_t i) const {
+    const V x = splat<V>(at[i * step]);
+    return conjugated ? conj(x) : x;
+  }
 };
 
 // In complex products of a column with one factor, the factor leads in the first rows and the

@@ -120,7 +120,8 @@ struct Triangular {
 #pragma GCC unroll 2
       for (int v = 0; v < vectors; ++v) {
         const int64_t first = j + v * V::lanes;
-        step(x[v], b + first * ldb, int(std::min<int64_t>(V::lanes, n - first)));
+        const bool whole = v + 1 < vectors;
+        step(x[v], b + first * ldb, whole ? V::lanes : int(std::min<int64_t>(V::lanes, n - first)));
       }
     };
     each_vector([&](V* x, const T* from, int columns) {
@@ -180,7 +181,7 @@ struct Triangular {
   // add_dot<true> for all lanes.
   static Vec<T> less_dot(int64_t n, Vec<T> sum, const Vec<T>* b, Line<T> a) {
     using V = Vec<T>;
-    const auto term = [&](int64_t l) { return Factors<V>{-b[l], splat<V>(a[l])}; };
+    const auto term = [&](int64_t l) { return Factors<V>{-b[l], a.template repeated<V>(l)}; };
     if constexpr (Complex<T>) {
       constexpr int step = std::same_as<T, ComplexFloat> ? 8 : 4;
       return sum_across<4, V>(n / step * step, n, term, sum);
@@ -229,30 +230,52 @@ struct Triangular {
     });
     if (transposed && !is_one(alpha)) scale(m, n, alpha, b, ldb);
   }
-  // The same for real elements, with a register of rows from every column.
-  [[gnu::flatten]] void solve_right_few() const {
+  // The same with registers of rows from every column.
+  void solve_right_few() const {
+    int64_t i = 0;
+    for (; m - i > Vec<T>::lanes; i += 2 * Vec<T>::lanes) solve_rows<2>(i);
+    if (i < m) solve_rows<1>(i);
+  }
+  template <int vectors>
+  [[gnu::flatten]] void solve_rows(int64_t first) const {
     using V = Vec<T>;
     const bool transposed = is_transposed(op);
-    V x[few_rows];
-    for (int64_t i = 0; i < m; i += V::lanes) {
-      for (int64_t k = 0; k < n; ++k) {
-        x[k] = load_repeated<V>(b + i + k * ldb, m - i);
-        if (!transposed) x[k] = x[k] * splat<V>(alpha);
-      }
-      each_index(n, op_upper(), [&](int64_t j) {
-        const Rows others = beside_diagonal(op_upper() ? Uplo::upper : Uplo::lower, j, n);
-        V sum = x[j];
-        each_index(others.count(), !transposed || !upper(), [&](int64_t k) {
-          k += others.begin;
-          sum = fnma(splat<V>(op_element(k, j)), x[k], sum);
-        });
-        x[j] = unit() ? sum : sum / splat<V>(op_element(j, j));
+    V x[few_rows][vectors];
+    const auto each_vector = [&](const auto& step) {
+#pragma GCC unroll 2
+      for (int v = 0; v < vectors; ++v) step(v, first + v * V::lanes);
+    };
+    for (int64_t k = 0; k < n; ++k)
+      each_vector([&](int v, int64_t i) {
+        x[k][v] = load_repeated<V>(b + i + k * ldb, m - i);
+        if (!transposed && !is_one(alpha)) x[k][v] = scaled(x[k][v], splat<V>(alpha));
       });
-      for (int64_t k = 0; k < n; ++k) {
-        if (transposed) x[k] = x[k] * splat<V>(alpha);
-        store_partial(b + i + k * ldb, x[k], m - i);
-      }
-    }
+    each_index(n, op_upper(), [&](int64_t j) {
+      const Rows others = beside_diagonal(op_upper() ? Uplo::upper : Uplo::lower, j, n);
+      V sum[vectors];
+      each_vector([&](int v, int64_t) { sum[v] = x[j][v]; });
+      each_index(others.count(), !transposed || !upper(), [&](int64_t k) {
+        k += others.begin;
+        const T* const stored = transposed ? a(k).at + j : a(j).at + k;
+        const V factor = Line<T>{stored, 1, is_conjugated(op)}.template repeated<V>(0);
+        const int64_t led = transposed ? led_rows<T>(m, pair_group(j, k)) : led_rows<T>(m);
+        each_vector([&](int v, int64_t i) {
+          if constexpr (!Complex<T>)
+            sum[v] = fnma(factor, x[k][v], sum[v]);
+          else
+            sum[v] = i < led ? add_product<true>(sum[v], -factor, x[k][v])
+                             : add_product<true>(sum[v], x[k][v], -factor);
+        });
+      });
+      each_vector([&](int v, int64_t) {
+        x[j][v] = unit() ? sum[v] : divided_lanes(sum[v], op_element(j, j));
+      });
+    });
+    for (int64_t k = 0; k < n; ++k)
+      each_vector([&](int v, int64_t i) {
+        if (transposed && !is_one(alpha)) x[k][v] = scaled(x[k][v], splat<V>(alpha));
+        store_partial(b + i + k * ldb, x[k][v], m - i);
+      });
   }
   // Column k is taken out of the others in pairs of columns; one without a partner goes by eight
   // rows instead of four.
@@ -332,7 +355,7 @@ void trsm_unpacked(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n,
   const bool left = side == Side::left;
   const Triangular<T, FullTriangle<const T>> problem{
       op, diag, m, n, alpha, {a, left ? m : n, lda, uplo}, b, ldb};
-  if constexpr (!Complex<T>)
+  if constexpr (!std::same_as<T, ComplexDouble>)  // those divide one by one
     if (!left && n <= problem.few_rows) return problem.solve_right_few();
   if (!left) return problem.solve_right();
   // One column alone would leave most lanes idle.

@@ -94,7 +94,7 @@ void multiply_triangular(bool forward, int64_t m, int64_t n, int64_t depth, T* a
                          T* c, int64_t ldc, int64_t d) {
   for_each_panel<tile_rows<T>>(m, [&](auto h, int64_t i) {
     for_each_panel<tile_columns<T>>(n, [&](auto w, int64_t j) {
-      constexpr int across = side == Side::left ? h : w, sets = sum_sets<T, h, w>();
+      constexpr int across = side == Side::left ? h : w, sets = sum_sets<T>(h, w);
       const int64_t diagonal = d + (side == Side::left ? i : j);
       const int64_t first = forward ? 0 : diagonal;
       const auto tile =

@@ -6,6 +6,7 @@
 // forward substitution with the packed triangle.
 
 #include "base/options.hpp"
+#include "blas/level3/blocked/panels.hpp"
 #include "blas/level3/triangles/reciprocal.hpp"
 #include "simd/transpose.hpp"
 
@@ -24,14 +25,15 @@ struct View {
 
 enum class DiagonalStep { multiply, divide, none };  // by the packed reciprocal; by the element
 
-// Positions are solved in groups, as many as fill the registers; the last ones singly.
-template <class T>
-inline constexpr int group_size = Complex<T> ? 2 : 4;
+// Positions are solved in groups, as many as fill the registers for so many vectors of lines; the
+// last ones in smaller groups.
+template <class T, int vectors>
+inline constexpr int group_size = (Complex<T> ? 4 : 8) / vectors;
 
 // Copies a lower triangle in the order in which solve_panel reads it.
-template <class T>
+template <int group, class T>
 void pack_leaf(int64_t order, View<const T> a, bool conjugated, DiagonalStep step, T* packed) {
-  const auto pack_group = [&]<int count>(int64_t begin) {
+  for_each_panel<group>(order, [&](auto count, int64_t begin) {
     for (int64_t j = 0; j < begin; ++j)
       for (int i = 0; i < count; ++i) {
         const T x = *a(begin + i, j);
@@ -46,11 +48,7 @@ void pack_leaf(int64_t order, View<const T> a, bool conjugated, DiagonalStep ste
         *packed++ = conjugated ? conj(x) : x;
       }
     }
-  };
-  int64_t begin = 0;
-  for (; begin + group_size<T> <= order; begin += group_size<T>)
-    pack_group.template operator()<group_size<T>>(begin);
-  for (; begin < order; ++begin) pack_group.template operator()<1>(begin);
+  });
 }
 
 // ---- the lines ----
@@ -198,12 +196,11 @@ inline const T* solve_group(int64_t solved, DiagonalStep step, const T* packed, 
   return packed;
 }
 
-template <int vectors, class T>
+template <int group, int vectors, class T>
 void solve_panel(int64_t order, DiagonalStep step, const T* packed, Lines<T>* panel) {
-  int64_t p = 0;
-  for (; p + group_size<T> <= order; p += group_size<T>)
-    packed = solve_group<group_size<T>, vectors>(p, step, packed, panel);
-  for (; p < order; ++p) packed = solve_group<1, vectors>(p, step, packed, panel);
+  for_each_panel<group>(order, [&](auto count, int64_t solved) {
+    packed = solve_group<count, vectors>(solved, step, packed, panel);
+  });
 }
 
 }  // namespace qel

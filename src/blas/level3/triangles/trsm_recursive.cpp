@@ -74,11 +74,11 @@ struct Solver {
                   corner(a, 0, order, 0, order), lda, corner(b, 0, order, 0, lines), ldb);
   }
 
-  template <int vectors>
+  template <int group, int vectors>
   [[gnu::always_inline]] void solve_lines(int64_t order, DiagonalStep step, View<T> b) const {
     for (int v = 0; v < vectors; ++v)
       copy_lines<true>(order, b.from(0, v * Lines<T>::count), panel + v, vectors);
-    solve_panel<vectors>(order, step, packed, panel);
+    solve_panel<group, vectors>(order, step, packed, panel);
     for (int v = 0; v < vectors; ++v)
       copy_lines<false>(order, b.from(0, v * Lines<T>::count), panel + v, vectors);
   }
@@ -90,6 +90,18 @@ struct Solver {
     return DiagonalStep::multiply;
   }
 
+  // `lines` fill whole vectors. A triangle that meets `most` of them or less is packed for these.
+  template <int most>
+  void solve_in_panels(int64_t order, int64_t lines, DiagonalStep step, View<const T> a,
+                       View<T> b) const {
+    constexpr int width = Lines<T>::count, group = group_size<T, most>;
+    pack_leaf<group>(order, a, is_conjugated(op), step, packed);
+    int64_t line = 0;
+    for (; line + most * width <= lines; line += most * width)
+      solve_lines<group, most>(order, step, b.from(0, line));
+    if (line < lines) solve_lines<group, 1>(order, step, b.from(0, line));
+  }
+
   void solve_leaf(int64_t order, int64_t lines, View<const T> a, View<T> b) const {
     constexpr int width = Lines<T>::count;
     const DiagonalStep step = diagonal_step(order, a);
@@ -97,11 +109,10 @@ struct Solver {
     const bool fits = whole > 0 && !(Complex<T> && step == DiagonalStep::divide);
     const int64_t in_panels = fits ? lines / width * width : 0;
     if (in_panels > 0) {
-      pack_leaf(whole, a, is_conjugated(op), step, packed);
-      int64_t line = 0;
-      for (; line + panel_vectors * width <= in_panels; line += panel_vectors * width)
-        solve_lines<panel_vectors>(whole, step, b.from(0, line));
-      if (line < in_panels) solve_lines<1>(whole, step, b.from(0, line));
+      if (in_panels > width || whole < 32)  // few groups take no time to speak of
+        solve_in_panels<panel_vectors>(whole, in_panels, step, a, b);
+      else
+        solve_in_panels<1>(whole, in_panels, step, a, b);
       if (whole < order)
         trsm_last_rows(uplo, op, diag, order, in_panels, whole, corner(a, 0, order, 0, order), lda,
                        corner(b, 0, order, 0, in_panels), ldb);

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "bench/support.hpp"
+#include "blas/level3/operations.hpp"
 #include "blas/level3/triangles/trmm_small.hpp"
 #include "blas/level3/triangles/trsm_recursive.hpp"
 
@@ -78,6 +79,36 @@ TRSM_LEFT(ComplexFloat)->Args({7, 24});
 TRSM_LEFT(ComplexDouble)->Args({7, 24})->Args({24, 7});
 BENCHMARK(trsm<float, Side::right>)->Args({15, 7})->Args({15, 8});
 BENCHMARK(trsm<double, Side::right>)->Args({11, 3})->Args({11, 4});
+BENCHMARK(trsm<ComplexFloat, Side::right>)->Args({13, 7})->Args({13, 8});
+
+// Odd orders on whatever road suits them, each beside the next whole one.
+template <class T, Side side>
+void any_trmm(benchmark::State& state) {
+  triangular<T>(state, side, qel::trmm<T>);
+}
+BENCHMARK(any_trmm<float, Side::left>)->Args({15, 5})->Args({16, 5});
+BENCHMARK(any_trmm<double, Side::left>)->Args({51, 3})->Args({52, 3})->Args({52, 8});
+BENCHMARK(any_trmm<double, Side::right>)->Args({33, 3})->Args({33, 4});
+
+template <class T, Side side>
+void any_trsm(benchmark::State& state) {
+  triangular<T>(state, side, qel::trsm<T>);
+}
+BENCHMARK(any_trsm<float, Side::left>)->Args({47, 1})->Args({48, 1});
+BENCHMARK(any_trsm<double, Side::left>)->Args({3, 128})->Args({15, 24})->Args({16, 24});
+
+// A tall matrix with few columns times itself.
+template <class T>
+void tall_syrk(benchmark::State& state) {
+  const int64_t n = state.range(0), k = 1000;
+  std::vector<T> a(k * n, T{1}), c(n * n);
+  compute<T>(state, flops<T> / 2 * n * n * k, [&] {
+    qel::syrk<T, false>(Uplo::lower, true, n, k, T{1}, a.data(), k, T{}, c.data(), n);
+  });
+}
+BENCHMARK(tall_syrk<float>)->Arg(7)->Arg(8);
+BENCHMARK(tall_syrk<double>)->Arg(3)->Arg(4);
+BENCHMARK(tall_syrk<ComplexDouble>)->Arg(3)->Arg(4);
 
 }  // namespace
 }  // namespace qel::bench

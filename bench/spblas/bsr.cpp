@@ -18,9 +18,11 @@
 #define FOR_SYMMETRIC(M)                                         \
   M(bsr_d_symmetric_rows, qel_spblas_avx2_dbsr0nslnc__mvout_par) \
   M(bsr_d_symmetric_columns, qel_spblas_avx2_dbsr1nslnf__mvout_par)
-#define FOR_DENSE(M)                                          \
-  M(bsr_d_dense_rows, qel_spblas_avx2_cspblas_dbsrmmgen, 0.7) \
-  M(bsr_d_dense_columns, qel_spblas_avx2_dbsrmmgen, 0.5)
+// Kernel, element type, whether A is transposed (0), dense columns and the goal for blocks of 4.
+#define FOR_DENSE(M)                                                         \
+  M(bsr_d_dense_rows, qel_spblas_avx2_cspblas_dbsrmmgen, double, 1, 16, 0.7) \
+  M(bsr_d_dense_columns, qel_spblas_avx2_dbsrmmgen, double, 1, 16, 0.5)      \
+  M(bsr_z_dense_transposed_rows, qel_spblas_avx2_cspblas_zbsrmmgen, ComplexDouble, 0, 4, 0)
 #define FOR_SOLVES(M)                                     \
   M(bsr_d_solve_rows, qel_spblas_avx2_dbsr_cspblas_gauss) \
   M(bsr_d_solve_columns, qel_spblas_avx2_dbsr_gauss)
@@ -48,8 +50,8 @@ QEL_KERNEL_FUNCTION(int32_t, qel_sparse_d_bsr_mv_def_ker_i8_avx2,
   QEL_KERNEL_FUNCTION(void, function, QEL_BSR_GEMVOUT_PAR(T, int64_t))
 #define DECLARE_SYMMETRIC(name, function) \
   QEL_KERNEL_FUNCTION(void, function, QEL_BSR_MVOUT_PAR(double, int64_t))
-#define DECLARE_DENSE(name, function, goal) \
-  QEL_KERNEL_FUNCTION(void, function, const int64_t* op, QEL_BSRMM(double, int64_t))
+#define DECLARE_DENSE(name, function, T, op, columns, goal) \
+  QEL_KERNEL_FUNCTION(void, function, const int64_t*, QEL_BSRMM(T, int64_t))
 #define DECLARE_SOLVE(name, function) \
   QEL_KERNEL_FUNCTION(void, function, QEL_BSR_SOLVE(double, int64_t))
 FOR_GENERAL(DECLARE_GENERAL)
@@ -161,20 +163,21 @@ BENCHMARK(sparse_bsr_d_transposed)->Arg(0)->Arg(1);
   BENCHMARK(name)->Arg(2)->Arg(4)->Arg(8);
 FOR_SYMMETRIC(SYMMETRIC)
 
-// Sixteen dense columns, all in the second cache.
-#define DENSE(name, function, goal)                                                              \
-  void name(benchmark::State& state) {                                                           \
-    const Band<double> a(8 * in_cache, state.range(0));                                          \
-    const int64_t columns = 16, n = a.m * a.size,                                                \
-                  ld = std::string_view(#name).ends_with("rows") ? columns : n, shift = ld == n; \
-    std::vector<double> x(n*columns, 1), y(x);                                                   \
-    const double alpha = 1;                                                                      \
-    compute<double>(state, 2. * a.m * length * a.size * a.size * columns, [&] {                  \
-      function(&one, &a.m, &columns, &a.size, &alpha, a.value, a.column.data(), a.begin.data(),  \
-               a.begin.data() + 1, x.data(), &ld, y.data(), &ld, &shift);                        \
-    });                                                                                          \
-    if (a.size == 4) set_goal(state, goal);                                                      \
-  }                                                                                              \
+// Dense columns, all in the second cache.
+#define DENSE(name, function, T, op, columns, goal)                                             \
+  void name(benchmark::State& state) {                                                          \
+    const Band<T> a(8 * in_cache, state.range(0));                                              \
+    const bool by_rows = std::string_view(#name).ends_with("rows");                             \
+    const int64_t plain = op, width = columns, n = a.m * a.size, ld = by_rows ? width : n,      \
+                  shift = !by_rows;                                                             \
+    std::vector<T> x(n*width, T{1}), y(x);                                                      \
+    const T alpha{1};                                                                           \
+    compute<T>(state, flops<T> * a.m * length * a.size * a.size * width, [&] {                  \
+      function(&plain, &a.m, &width, &a.size, &alpha, a.value, a.column.data(), a.begin.data(), \
+               a.begin.data() + 1, x.data(), &ld, y.data(), &ld, &shift);                       \
+    });                                                                                         \
+    if (a.size == 4) set_goal(state, goal);                                                     \
+  }                                                                                             \
   BENCHMARK(name)->Arg(2)->Arg(4)->Arg(8);
 FOR_DENSE(DENSE)
 

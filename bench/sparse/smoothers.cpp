@@ -1,11 +1,10 @@
 // Smoothers of sparse matrices: a step on the neighbours of points in a plane or a cube.
 
-#include "kernel_api/sparse_smoothers.hpp"
-
 #include <cmath>
 
 #include "bench/support.hpp"
 #include "core/sparse.hpp"
+#include "kernel_api/sparse_smoothers.hpp"
 
 using namespace qel;
 

@@ -1,10 +1,9 @@
 // Products and sums behind sparse handles: the kernels on one core, and whole products.
 
-#include "core_api/sparse_products.hpp"
-
 #include "bench/grid.hpp"
 #include "bench/support.hpp"
 #include "core/control.hpp"
+#include "core_api/sparse_products.hpp"
 #include "kernel_api/sparse_handles.hpp"
 #include "kernel_api/sparse_products.hpp"
 

@@ -1,7 +1,8 @@
+#include "kernel_api/lu.hpp"
+
 #include <vector>
 
 #include "bench/support.hpp"
-#include "kernel_api/lu.hpp"
 #include "lapack/lu.hpp"
 #include "lapack/lu_inverse.hpp"
 #include "lapack/lu_solve.hpp"

@@ -1,13 +1,12 @@
 // Whole transforms through descriptors, beside the lines they consist of. A complex transform
 // counts 5 n log2(n) operations over all its dimensions, a real one half of that.
 
-#include "kernel_api/dft.hpp"
-
 #include <cmath>
 #include <vector>
 
 #include "bench/support.hpp"
 #include "core/control.hpp"
+#include "kernel_api/dft.hpp"
 
 namespace qel::bench {
 namespace {

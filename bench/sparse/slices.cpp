@@ -1,12 +1,11 @@
 // Solves with triangles in slices of 8 rows, and products with them, beyond the caches.
 
-#include "kernel_api/sparse_slices.hpp"
-
 #include <algorithm>
 #include <vector>
 
 #include "bench/grid.hpp"
 #include "bench/support.hpp"
+#include "kernel_api/sparse_slices.hpp"
 
 #define KERNELS(p, T)                                                           \
   QEL_KERNEL_FUNCTION(void, qel_sparse_##p##_sv_fwd_ker_n_i8_avx2,              \

@@ -1,8 +1,7 @@
-#include "kernel_api/sparse_mm.hpp"
-
 #include <vector>
 
 #include "bench/support.hpp"
+#include "kernel_api/sparse_mm.hpp"
 
 #define FOR_TYPES(M) M(d, double) M(s, float) M(z, ComplexDouble) M(c, ComplexFloat)
 #define DECLARE(p, T)                                                      \

@@ -1,7 +1,8 @@
+#include "kernel_api/level3.hpp"
+
 #include <vector>
 
 #include "bench/support.hpp"
-#include "kernel_api/level3.hpp"
 
 namespace qel::bench {
 namespace {

@@ -1,5 +1,7 @@
 #pragma once
 
+// What a test sets in the core library, and what it reads from it.
+
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -24,6 +26,13 @@ class WithMode {
  public:
   explicit WithMode(int32_t mode) { qel_core_set_mode(mode); }
   ~WithMode() { qel_core_set_mode(1); }
+};
+
+// While it lives, an operation may use so many threads.
+class WithThreads {
+ public:
+  explicit WithThreads(int32_t count) { qel_core_set_threads(count); }
+  ~WithThreads() { qel_core_set_threads(0); }
 };
 
 // What the work writes to the error stream: the warnings of the core library.

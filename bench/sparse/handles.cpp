@@ -1,13 +1,12 @@
 // Handles over sparse matrices.
 
-#include "core_api/sparse.hpp"
-
 #include <algorithm>
 #include <cmath>
 #include <vector>
 
 #include "bench/support.hpp"
 #include "core/control.hpp"
+#include "core_api/sparse.hpp"
 #include "kernel_api/sparse_handles.hpp"
 #include "sparse/handle.hpp"
 

@@ -1,8 +1,7 @@
-#include "kernel_api/lapack_auxiliary.hpp"
-
 #include <vector>
 
 #include "bench/support.hpp"
+#include "kernel_api/lapack_auxiliary.hpp"
 
 namespace qel::bench {
 namespace {

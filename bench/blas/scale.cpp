@@ -1,8 +1,7 @@
-#include "kernel_api/level3.hpp"
-
 #include <vector>
 
 #include "bench/support.hpp"
+#include "kernel_api/level3.hpp"
 
 namespace qel::bench {
 namespace {
