@@ -57,24 +57,26 @@ void domatadd_nt(benchmark::State& state) {
 }
 BENCHMARK(domatadd_nt)->Arg(100)->Arg(1000)->Arg(4096);
 
-// In place: squares, the shapes of the FFT, others, and a list of triples.
+// In place: squares, the shapes of the FFT, others, also with gaps between the lines, and a list of
+// triples.
 void zimatcopy_t(benchmark::State& state) {
-  const size_t m = state.range(0), n = state.range(1);
-  std::vector<ComplexDouble> ab(m * n);
+  const size_t m = state.range(0), n = state.range(1), gap = state.range(2);
+  std::vector<ComplexDouble> ab(std::max((m + gap) * n, (n + gap) * m));
   qel_core_set_threads(1);
   update(state, m * n * sizeof(ComplexDouble), [&] {
-    qel_trans_avx2_qel_zimatcopy('C', 'T', m, n, {1, 0}, ab.data(), m, n);
+    qel_trans_avx2_qel_zimatcopy('C', 'T', m, n, {1, 0}, ab.data(), m + gap, n + gap);
   });
   qel_core_set_threads(0);
 }
 BENCHMARK(zimatcopy_t)
-    ->Args({1024, 1024})
-    ->Args({4097, 4097})
-    ->Args({256, 512})
-    ->Args({1024, 2048})
-    ->Args({300, 500})
-    ->Args({1009, 1511})
-    ->Args({3, 100000});
+    ->Args({1024, 1024, 0})
+    ->Args({4097, 4097, 0})
+    ->Args({256, 512, 0})
+    ->Args({1024, 2048, 0})
+    ->Args({300, 500, 0})
+    ->Args({1009, 1511, 0})
+    ->Args({1009, 1511, 3})
+    ->Args({3, 100000, 0});
 
 }  // namespace
 }  // namespace qel::bench

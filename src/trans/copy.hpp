@@ -97,7 +97,7 @@ void transpose_squares(Lines shape, Map map, const T* a, size_t lda, T* b, size_
 
 // And for large results: every line of B takes a few hundred bytes in one go, by way of a tile that
 // stays in the first cache. Meanwhile the next tile is fetched. Each piece ends with a cache line
-// of B, wherever that is: the next tile reads what is left once more.
+// of B, wherever that is: the next tile below reads what is left once more, and need not fetch it.
 template <class T, class Map>
 void transpose_tiles(Lines shape, Map map, const T* a, size_t lda, T* b, size_t ldb) {
   constexpr size_t line = cache_line / sizeof(T), length = (sizeof(T) > 4 ? 512 : 256) / sizeof(T);
@@ -115,7 +115,8 @@ void transpose_tiles(Lines shape, Map map, const T* a, size_t lda, T* b, size_t 
       for (size_t j = begin; j < end; j += count) {
         const Lines part{height, std::min(count, end - j)};
         transpose(part, map, Strided<const T>{a + i * lda + j, lda, 1}, Strided<T>{tile, pitch, 1});
-        const T* ahead = j + count < end ? a + i * lda + j + count : a + next * lda + begin;
+        const T* ahead = j + count < end ? a + (i + overlap) * lda + j + count
+                                         : a + (next + overlap) * lda + begin;
         for (size_t k = 0; k < part.length; ++k) {
           for (size_t row = 0; row < length / count; ++row, ahead += lda)
             for (size_t at = line - 1; at < count; at += line) __builtin_prefetch(ahead + at, 0, 2);

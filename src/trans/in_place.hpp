@@ -1,7 +1,8 @@
 #pragma once
 
-// A = map(A) within one array, from the leading dimension lda to ldb, without a work buffer.
+// A = map(A) within one array, from the leading dimension lda to ldb.
 
+#include "core_api/memory.hpp"
 #include "trans/in_place_dense.hpp"
 
 namespace qel::trans {
@@ -60,6 +61,26 @@ void transpose_cycles(Lines shape, Map map, T* ab, size_t lda, size_t ldb) {
     }
 }
 
+template <class T, class Map>
+void transpose_in_place(Lines shape, Map map, T* ab, size_t lda, size_t ldb);
+
+// By way of a result without gaps. What lies between its lines has to stay as it is, and is kept
+// elsewhere meanwhile if it is little.
+template <class T, class Map>
+bool transpose_beside_gaps(Lines shape, Map map, T* ab, size_t lda, size_t ldb) {
+  const auto [m, n] = shape;
+  const size_t gap = ldb - m;
+  if (gap > m / 4) return false;
+  const core::Work<T> kept(n * gap, cache_line);
+  if (!kept.data) return false;
+  const Lines gaps{n - 1, gap};
+  copy_lines(gaps, Keep{}, Strided<const T>{ab + m, ldb, 1}, Strided<T>{kept.data, gap, 1});
+  transpose_in_place(shape, map, ab, lda, m);
+  relayout_lines(Lines{n, m}, Keep{}, ab, m, ldb);
+  copy_lines(gaps, Keep{}, Strided<const T>{kept.data, gap, 1}, Strided<T>{ab + m, ldb, 1});
+  return true;
+}
+
 // Needs lda >= the line length and ldb >= the number of lines.
 template <class T, class Map>
 void transpose_in_place(Lines shape, Map map, T* ab, size_t lda, size_t ldb) {
@@ -71,11 +92,15 @@ void transpose_in_place(Lines shape, Map map, T* ab, size_t lda, size_t ldb) {
               Strided<T>{ab + edge * lda, lda, 1});
     transpose(Lines{m - edge, edge}, map, Strided<const T>{ab + edge * lda, lda, 1},
               Strided<T>{ab + edge, lda, 1});
+  } else if (m * n <= room<T>) {
+    T buffer[room<T>];
+    transpose(shape, map, Strided<const T>{ab, lda, 1}, Strided<T>{buffer, m, 1});
+    copy_lines(Lines{n, m}, Keep{}, Strided<const T>{buffer, m, 1}, Strided<T>{ab, ldb, 1});
   } else if (ldb == m) {
     T buffer[room<T>];
     if (lda != n) relayout_lines(shape, Keep{}, ab, lda, n);
     transpose_dense(m, n, map, ab, buffer);
-  } else {
+  } else if (!transpose_beside_gaps(shape, map, ab, lda, ldb)) {
     transpose_cycles(shape, map, ab, lda, ldb);
   }
 }

@@ -39,11 +39,14 @@ void transpose_square_share(size_t n, Map map, T* ab, size_t ld, size_t worker, 
   const bool far = n * ld * sizeof(T) > 1 << 20;  // than the caches of one core reach
   const auto exchange = [=](size_t i, size_t j) __attribute__((always_inline)) {
     T *const a = ab + (i * ld + j) * edge, *const b = ab + (j * ld + i) * edge;
-    if (far)  // fetch for the next i; what else its first elements need came for the block beside
-      for (size_t line = 0; line < edge; ++line) {
-        __builtin_prefetch(a + (edge + line) * ld + edge - 1, 0, 2);
-        __builtin_prefetch(b + edge + line * ld + edge - 1, 0, 2);
+    if (far) {  // fetch for the next i; what else its first elements need came for the block beside
+      const T *below = a + edge * ld + edge - 1, *beside = b + 2 * edge - 1;
+      asm("" : "+r"(below), "+r"(beside));  // as in exchange_blocks
+      for (size_t line = 0; line < edge; ++line, below += ld, beside += ld) {
+        __builtin_prefetch(below, 0, 2);
+        __builtin_prefetch(beside, 0, 2);
       }
+    }
     exchange_blocks(map, a, b, ld);
   };
   for (size_t g = worker; g < groups; g += workers) {

@@ -132,12 +132,13 @@ TYPED_TEST(Trans, copies_in_place) {
   using T = TypeParam;
   const std::pair<size_t, size_t> more[] = {{8, 32},    {32, 8},   {17, 51},  {6, 4},
                                             {100, 150}, {67, 101}, {5, 1500}, {1500, 5}};
+  const std::pair<size_t, size_t> gaps[] = {{0, 0}, {3, 0}, {0, 3}, {2, 2}, {1, 90}};
   std::vector<std::pair<size_t, size_t>> all(std::begin(shapes), std::end(shapes));
   all.insert(all.end(), std::begin(more), std::end(more));
   for (const auto& [rows, cols] : all)
     for (char ordering : {'C', 'R'})
       for (char letter : {'N', 'T', 'R', 'C'})
-        for (const auto& [gap, new_gap] : {std::pair{0, 0}, {3, 0}, {0, 3}, {2, 2}})
+        for (const auto& [gap, new_gap] : gaps)
           for (const T alpha : this->scalars()) {
             const Layout from = layout(ordering, rows, cols, gap);
             const Layout to = turns(letter) ? layout(ordering, cols, rows, new_gap)
