@@ -63,14 +63,6 @@ enum class Steps { single, paired };
 
 namespace detail {
 
-template <std::floating_point T, int N>
-inline Vec<T, N> even_lanes_twice(Vec<T, N> a) {
-  typedef IntOf<T> Ints __attribute__((vector_size(sizeof a)));
-  Ints from;
-  for (int i = 0; i < N; ++i) from[i] = i / 2 * 2;
-  return {__builtin_shuffle(a.v, from)};
-}
-
 // What the rounds of one stage leave in the lanes of a register.
 template <Stage stage, std::floating_point T>
 inline Vec<T> lanes_of_sum(int64_t count, T start, const T* a, const T* x) {
@@ -102,6 +94,8 @@ template <SumPlan even, SumPlan odd, Steps steps, std::floating_point T, int wid
 inline Vec<T> sums_across(int64_t count, const T (&start)[width], const T* a, int64_t next,
                           const T* x) {
   using V = Vec<T>;
+  using Pairs =
+      Vec<std::conditional_t<std::same_as<T, float>, ComplexFloat, ComplexDouble>, width / 2>;
   const auto row = [](int c) { return steps == Steps::paired ? c / 2 * 2 : c; };
   V total;
 #pragma GCC unroll 8
@@ -135,7 +129,7 @@ inline Vec<T> sums_across(int64_t count, const T (&start)[width], const T* a, in
     for (int l = 0; l < width - 1; ++l)
       if (l < rest) {
         V other = load<V>(x + i + l);
-        if (steps == Steps::paired) other = detail::even_lanes_twice(other);
+        if (steps == Steps::paired) other = {real_parts(Pairs{other.v}).v};  // even lanes twice
         total = total + element[l] * other;
       }
   }

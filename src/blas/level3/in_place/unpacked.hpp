@@ -48,8 +48,8 @@ template <class T>
 void trsm_unpacked(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha,
                    const T* a, int64_t lda, T* b, int64_t ldb);
 
-// Ends the solution of op(A) * X = B, of which as many rows as registers hold are done, `solved` of
-// m. There are several columns.
+// Solves the rows of op(A) * X = B that are left when `solved` of m are done. There are several
+// columns.
 template <class T>
 void trsm_last_rows(Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, int64_t solved, const T* a,
                     int64_t lda, T* b, int64_t ldb);

@@ -83,8 +83,8 @@ void write_dots(int64_t begin, int64_t end, int64_t k, T alpha, const T* a, int6
   for (; i < end; ++i) write.template operator()<1>(i);
 }
 
-// Four terms from l on, or one, of sums over A transposed times B transposed. V holds neighbouring
-// columns of B,
+// Terms of A transposed times B transposed: the one at l, or four from there on. The lanes of V are
+// neighbouring columns of B.
 template <class V, class T>
 struct ColumnTerms {
   const T *a, *b;
@@ -94,7 +94,7 @@ struct ColumnTerms {
     for (int t = 0; t < 4; ++t) x[t] = splat<V>(a[l + t]), y[t] = load<V>(b + (l + t) * ldb);
   }
 };
-// or four columns of A.
+// The same with four columns of A in the lanes.
 template <class V, class T>
 struct RowTerms {
   const T* a;
@@ -110,11 +110,10 @@ struct RowTerms {
   }
 };
 
-// Those sums go in groups of four terms; those of the last column of an odd number have an order of
-// their own.
-template <class V, class T, class Terms>
+// Their sums go in groups of four; the last column of an odd number has an order of its own.
+template <template <class, class> class Terms, class V, class T>
 struct GroupedSum {
-  Terms terms;
+  Terms<V, T> terms;
 
   template <int... order>
   V group(int64_t l) const {
@@ -190,7 +189,7 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
     using Rows = Vec<T, 4>;
     for (; i + 4 <= m; i += 4)
       for (int64_t j = 0; j < n; ++j) {
-        const GroupedSum<Rows, T, RowTerms<Rows, T>> sum{{a + i * lda, lda, b + j, ldb}};
+        const GroupedSum<RowTerms, Rows, T> sum{{a + i * lda, lda, b + j, ldb}};
         T* const out = c + i + j * ldc;
         Rows old = is_zero(beta) ? Rows{} : load<Rows>(out);
         write_sum(j < paired ? sum.of_pair(k) : sum.of_last(k), alpha, beta, old);
@@ -199,14 +198,13 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
     for (; i < m; ++i) {
       for (int64_t j = 0; j < paired; j += 2) {
         using Pair = Vec<T, 2>;
-        const auto sums =
-            GroupedSum<Pair, T, ColumnTerms<Pair, T>>{{a + i * lda, b + j, ldb}}.of_pair(k);
+        const auto sums = GroupedSum<ColumnTerms, Pair, T>{{a + i * lda, b + j, ldb}}.of_pair(k);
         write_sum(sums[0], alpha, beta, c[i + j * ldc]);
         write_sum(sums[1], alpha, beta, c[i + (j + 1) * ldc]);
       }
       if (paired < n)
-        write_sum(GroupedSum<T, T, ColumnTerms<T, T>>{{a + i * lda, last_b, ldb}}.of_last(k), alpha,
-                  beta, last_c[i]);
+        write_sum(GroupedSum<ColumnTerms, T, T>{{a + i * lda, last_b, ldb}}.of_last(k), alpha, beta,
+                  last_c[i]);
     }
   }
 }

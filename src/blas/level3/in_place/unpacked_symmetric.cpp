@@ -133,13 +133,14 @@ struct SymmetricProduct {
   // Several registers of rows go together, the last one with copies behind its rows.
   [[gnu::flatten]] void right() const {
     constexpr int lanes = Vec<T>::lanes, several = 4;
-    for (int64_t i = 0; i < m; i += several * lanes)
-      with_constant<1, several>(std::min<int64_t>(several, (m - i + lanes - 1) / lanes),
-                                [&]<int count>(std::integral_constant<int, count>) {
-                                  const bool whole = i + count * lanes <= m;
-                                  for (int64_t j = 0; j < n; ++j)
-                                    whole ? right<count, true>(i, j) : right<count, false>(i, j);
-                                });
+    for (int64_t i = 0; i < m; i += several * lanes) {
+      const int64_t registers = std::min<int64_t>(several, (m - i + lanes - 1) / lanes);
+      with_constant<1, several>(registers, [&](auto count) {
+        const bool whole = i + count * lanes <= m;
+        for (int64_t j = 0; j < n; ++j)
+          whole ? right<count, true>(i, j) : right<count, false>(i, j);
+      });
+    }
   }
   template <int count, bool whole>
   void right(int64_t first, int64_t j) const {

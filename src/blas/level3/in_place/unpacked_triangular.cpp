@@ -104,15 +104,15 @@ struct Triangular {
         solve_few_rows(rows, is_transposed(op), upper(), prepare);
     });
   }
-  template <class Size, class Flag1, class Flag2, class Prepare>
-  void solve_few_rows(Size rows, Flag1 transposed, Flag2 upper, const Prepare& prepare) const {
+  template <class Size, class Transposed, class Upper, class Prepare>
+  void solve_few_rows(Size rows, Transposed transposed, Upper upper, const Prepare& prepare) const {
     constexpr int lanes = Vec<T>::lanes;
     int64_t j = 0;
     for (; n - j > lanes; j += 2 * lanes) solve_lanes<2>(rows, transposed, upper, j, prepare);
     if (j < n) solve_lanes<1>(rows, transposed, upper, j, prepare);
   }
-  template <int vectors, class Size, class Flag1, class Flag2, class Prepare>
-  [[gnu::flatten]] void solve_lanes(Size rows, Flag1 transposed, Flag2 upper, int64_t j,
+  template <int vectors, class Size, class Transposed, class Upper, class Prepare>
+  [[gnu::flatten]] void solve_lanes(Size rows, Transposed transposed, Upper upper, int64_t j,
                                     const Prepare& prepare) const {
     using V = Vec<T>;
     constexpr int fixed = constant_size<Size>;

@@ -90,8 +90,8 @@ inline Words load_lines(const char* p) {
   }
 }
 
-// The same where it lies: `depth` elements of each of `lines` lines, 4 or 8, whose elements at one
-// depth lie side by side.
+// Such a group from a matrix whose elements at one depth lie side by side: words of `depth`
+// elements for 4 or 8 lines.
 template <int lines, int depth, class T>
 inline Vec<uint32_t, lines> interleaved(const T* source, int64_t from_depth) {
   __m128i run[depth], low, high;
