@@ -112,7 +112,7 @@ struct NarrowProduct {
   // ---- along the rows ----
 
   static constexpr int running = Order::running;
-  static constexpr int64_t several = 24576 / running;  // rows whose sums stay on the stack
+  static constexpr int64_t several = 16384 / running;  // rows whose sums stay on the stack
 
   // Adds the terms of `depth` columns, from p on and `running` apart, to a sum for each of the rows
   // [i, end). When eight does not divide them, the last sums are those of the last eight rows.
