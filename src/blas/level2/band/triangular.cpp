@@ -60,8 +60,10 @@ struct BandTriangular {
     return old;
   }
   [[gnu::flatten]] void multiply() const {
+    // The last k columns of a lower band go one by one all the same.
+    const int64_t few = upper ? 8 : std::max<int64_t>(16, Complex<T> ? 4 * k : k + 8);
     if constexpr (adjacent)
-      if (narrow && n > (upper ? 8 : 16)) return multiply_narrow();
+      if (narrow && n > few) return multiply_narrow();
     // Adjacent real columns of a lower band that no edge cuts go in pairs, the left one first: the
     // right one waits for it.
     const int64_t paired = !upper && adjacent && !Complex<T> ? n - k : 0;
