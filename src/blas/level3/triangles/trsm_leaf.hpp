@@ -12,7 +12,8 @@
 
 namespace qel {
 
-// A matrix in the order of the solve; in a backward one the steps are negative.
+// A matrix in the order of the solve; in a backward one the steps are negative. Goes by reference:
+// a copy of one that was just made would wait for its stores, which shows in small solves.
 template <class T>
 struct View {
   T* first;
@@ -32,7 +33,8 @@ inline constexpr int group_size = (Complex<T> ? 4 : 8) / vectors;
 
 // Copies a lower triangle in the order in which solve_panel reads it.
 template <int group, class T>
-void pack_leaf(int64_t order, View<const T> a, bool conjugated, DiagonalStep step, T* packed) {
+void pack_leaf(int64_t order, const View<const T>& a, bool conjugated, DiagonalStep step,
+               T* packed) {
   for_each_panel<group>(order, [&](auto count, int64_t begin) {
     for (int64_t j = 0; j < begin; ++j)
       for (int i = 0; i < count; ++i) {
@@ -95,8 +97,7 @@ inline void join(const Lines<T>& x, Vec<T>& first, [[maybe_unused]] Vec<T>& seco
 // Moves one vector of lines between B and the panel, whose positions lie `stride` apart. Either the
 // lines or the positions are neighbours in memory; there are whole vectors of the latter.
 template <bool into_panel, class T>
-[[gnu::always_inline]] inline void copy_lines(int64_t order, View<T> b, Lines<T>* panel,
-                                              int64_t stride) {
+void copy_lines(int64_t order, const View<T>& b, Lines<T>* panel, int64_t stride) {
   using V = Vec<T>;
   constexpr int lanes = V::lanes, last = Lines<T>::count / lanes - 1;
   if (b.across == 1) {

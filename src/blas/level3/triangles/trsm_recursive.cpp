@@ -68,14 +68,15 @@ struct Solver {
       gemm(Op::none, op, lines, rest, solved, T{-1}, x, ldb, factor, lda, T{1}, target, ldb);
   }
 
-  void solve_unpacked(int64_t order, int64_t lines, View<const T> a, View<T> b) const {
+  void solve_unpacked(int64_t order, int64_t lines, const View<const T>& a,
+                      const View<T>& b) const {
     const bool left = side == Side::left;
     trsm_unpacked(side, uplo, op, diag, left ? order : lines, left ? lines : order, T{1},
                   corner(a, 0, order, 0, order), lda, corner(b, 0, order, 0, lines), ldb);
   }
 
   template <int group, int vectors>
-  [[gnu::always_inline]] void solve_lines(int64_t order, DiagonalStep step, View<T> b) const {
+  void solve_lines(int64_t order, DiagonalStep step, const View<T>& b) const {
     for (int v = 0; v < vectors; ++v)
       copy_lines<true>(order, b.from(0, v * Lines<T>::count), panel + v, vectors);
     solve_panel<group, vectors>(order, step, packed, panel);
@@ -83,7 +84,7 @@ struct Solver {
       copy_lines<false>(order, b.from(0, v * Lines<T>::count), panel + v, vectors);
   }
 
-  DiagonalStep diagonal_step(int64_t order, View<const T> a) const {
+  DiagonalStep diagonal_step(int64_t order, const View<const T>& a) const {
     if (diag == Diag::unit) return DiagonalStep::none;
     for (int64_t i = 0; i < order; ++i)
       if (has_poor_reciprocal(*a(i, i))) return DiagonalStep::divide;
@@ -92,8 +93,8 @@ struct Solver {
 
   // `lines` fill whole vectors. A triangle that meets `most` of them or less is packed for these.
   template <int most>
-  void solve_in_panels(int64_t order, int64_t lines, DiagonalStep step, View<const T> a,
-                       View<T> b) const {
+  [[gnu::noinline]] void solve_in_panels(int64_t order, int64_t lines, DiagonalStep step,
+                                         const View<const T>& a, const View<T>& b) const {
     constexpr int width = Lines<T>::count, group = group_size<T, most>;
     pack_leaf<group>(order, a, is_conjugated(op), step, packed);
     int64_t line = 0;
@@ -102,7 +103,7 @@ struct Solver {
     if (line < lines) solve_lines<group, 1>(order, step, b.from(0, line));
   }
 
-  void solve_leaf(int64_t order, int64_t lines, View<const T> a, View<T> b) const {
+  void solve_leaf(int64_t order, int64_t lines, const View<const T>& a, const View<T>& b) const {
     constexpr int width = Lines<T>::count;
     const DiagonalStep step = diagonal_step(order, a);
     const int64_t whole = side == Side::left ? order / Vec<T>::lanes * Vec<T>::lanes : order;
@@ -120,7 +121,8 @@ struct Solver {
     if (in_panels < lines) solve_unpacked(order, lines - in_panels, a, b.from(0, in_panels));
   }
 
-  void solve_blocks(int64_t order, int64_t lines, View<const T> a, View<T> b, bool outer) const {
+  void solve_blocks(int64_t order, int64_t lines, const View<const T>& a, const View<T>& b,
+                    bool outer) const {
     const int64_t size = outer ? blocks.outer : blocks.inner;
     const bool cut_again = outer && order > blocks.inner;
     for (int64_t line = 0; line < lines; line += lines_at_once<T>) {
