@@ -133,31 +133,38 @@ template <class Rounding, class T>
   using V = Vec<T>;
   constexpr int64_t step = V::lanes;
   const auto first = [](int64_t rows) { return first_rows<T, 4 * V::lanes>(rows); };
+  // A column as it was. A single piece is read before it is written.
+  const auto kept = [=](int64_t rows, const T* column) {
+    return n <= 4 * step ? column : std::copy_n(column, rows, old) - rows;
+  };
   for (int64_t j = 0; j < n; ++j)
     if (is_zero(a[j * lda + j])) return j + 1;
   // inv(U), column by column from the left.
   for (int64_t j = 0; j < n; ++j) {
     T* const column = a + j * lda;
-    std::copy_n(column, j, old);
+    const T* const factors = kept(j, column);
     column[j] = Rounding::reciprocal(column[j]);
     const V inverse = splat<V>(column[j]);
-    in_pieces<T>(j, std::max(j, step), [&]<int P>(std::integral_constant<int, P>, auto at) {
+    in_pieces<T>(j, n, [&]<int P>(std::integral_constant<int, P>, auto at) {
       V sum[P] = {};
-      const int64_t triangle = std::min(at(P - 1) + step, j);
-      for (int64_t k = at(0); k < triangle; ++k) {
-        const V factor = splat<V>(old[k]), diagonal = splat<V>(a[k * (lda + 1)]);
+      int64_t k = at(0);
+#pragma GCC unroll 5
+      for (int q = 0; q <= P; ++q)  // row k is in register q, or behind all
+        for (const int64_t end = q < P ? std::min(at(q) + step, j) : j; k < end; ++k) {
+          const V factor = splat<V>(factors[k]), diagonal = splat<V>(a[k * (lda + 1)]);
 #pragma GCC unroll 4
-        for (int p = 0; p < P; ++p) {
-          const int64_t above = k - at(p);  // rows that have begun; the others repeat the next one
-          const V other = select(first(above + 1), load<V>(a + k * lda + at(p)), diagonal);
-          sum[p] = select(first(above), Rounding::add(sum[p], factor, other),
-                          select(first(above + 1), Rounding::product(factor, other), sum[p]));
+          for (int p = 0; p < P; ++p) {
+            const V other = load<V>(a + k * lda + at(p));
+            if (p < q) {
+              sum[p] = Rounding::add(sum[p], factor, other);
+            } else if (p <= q + (p == P - 1)) {  // the last one may reach back
+              const auto above = first(k - at(p)), begun = first(k + 1 - at(p));
+              const V x = select(begun, other, diagonal);  // rows that wait repeat the next one
+              sum[p] = select(above, Rounding::add(sum[p], factor, x),
+                              select(begun, Rounding::product(factor, x), sum[p]));
+            }
+          }
         }
-      }
-      for (int64_t k = triangle; k < j; ++k)
-#pragma GCC unroll 4
-        for (int p = 0; p < P; ++p)
-          sum[p] = Rounding::add(sum[p], splat<V>(old[k]), load<V>(a + k * lda + at(p)));
 #pragma GCC unroll 4
       for (int p = 0; p < P; ++p)
         store_partial(column + at(p), Rounding::negated_product(sum[p], inverse), j - at(p));
@@ -166,11 +173,11 @@ template <class Rounding, class T>
   // inv(U) * inv(L), from the right.
   for (int64_t j = n - 2; j >= 0; --j) {
     T* const column = a + j * lda;
-    std::copy_n(column, n, old);
+    const T* const factors = kept(n, column);
     in_pieces<T>(n, n, [&]<int P>(std::integral_constant<int, P>, auto at) {
       V sum[P];
       // Only a later piece can reach back to rows that are done; the copy was just written.
-      const T* const start = at(0) == 0 ? column : old;
+      const T* const start = at(0) == 0 ? column : factors;
 #pragma GCC unroll 4
       for (int p = 0; p < P; ++p)
         sum[p] =
@@ -178,7 +185,7 @@ template <class Rounding, class T>
       for (int64_t k = j + 1; k < n; ++k)
 #pragma GCC unroll 4
         for (int p = 0; p < P; ++p)
-          sum[p] = Rounding::subtract(sum[p], splat<V>(old[k]), load<V>(a + k * lda + at(p)));
+          sum[p] = Rounding::subtract(sum[p], splat<V>(factors[k]), load<V>(a + k * lda + at(p)));
 #pragma GCC unroll 4
       for (int p = 0; p < P; ++p) store(column + at(p), sum[p]);
     });
