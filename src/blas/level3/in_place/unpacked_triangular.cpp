@@ -117,7 +117,8 @@ struct Triangular {
     using V = Vec<T>;
     constexpr int fixed = constant_size<Size>;
     const int64_t m = rows;
-    V x[vectors][fixed > 0 ? fixed : few_rows];
+    // Not 4 KB apart: what is read from one would wait for what was written to the other.
+    V x[vectors][fixed > 0 ? fixed : few_rows + 64];
     const auto each_vector = [&](const auto& step) {
 #pragma GCC unroll 2
       for (int v = 0; v < vectors; ++v) {
