@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <functional>
 #include <numeric>
+#include <utility>
 
 #include "conv/sums.hpp"
 #include "core_api/memory.hpp"

@@ -90,11 +90,11 @@ int32_t check(const ConvTask& t, const Call& c) {
 // Where direct sums are the faster road.
 template <class T>
 bool is_short(const Problem<T>& a, int32_t mode) {
-  int64_t fewer = std::min(a.u.count(), a.v.count());
+  int64_t taps = a.u.count();
   if (mode != 2 && a.z.count() < 64) return true;
-  if (a.dims == 1) return fewer < 64 || a.u.n[0] + a.v.n[0] < 513;
-  for (const int64_t step : a.q) fewer /= step;  // products with one element
-  return mode != 2 && fewer < 100;
+  if (a.dims == 1) return taps < 64 || taps + a.v.n[0] < 513;
+  for (const int64_t step : a.q) taps /= step;  // those that meet one element
+  return mode != 2 && taps < 100;
 }
 
 template <class S, class T>

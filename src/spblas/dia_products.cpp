@@ -110,7 +110,9 @@ template <class T, class Int>
   Ranked<T> diagonals[Ranked<T>::most];
   int count = 0;
   const int64_t rows = std::max(m, k);
-  const bool far = rows * y.count > (4 << 20) / int64_t{sizeof(T)};
+  // Beside few columns the processor follows x by itself.
+  const int64_t line = y.count * sizeof(T);
+  const bool far = line >= 64 && rows * line > 4 << 20;
   const auto add = [&]<bool value_leads>() {
     (far ? add_by_tiles<Terms{true, value_leads, true}, T>
          : add_by_tiles<Terms{true, value_leads, false}, T>)(m, k, diagonals, count, x, y);

@@ -42,12 +42,12 @@ inline Factors<V> weighted(V value, V x, V alpha) {
 
 // y(r) := beta * y(r) + sum of alpha * value * x(column), where rows are contiguous. Sums that take
 // entries in turn follow one another, so that their number costs no registers. An alpha of `one`
-// saves a step for each term.
+// saves a step for each term, which shows where several registers go together.
 template <SumPlan order, int count, bool one = false, class T, class Int, class X, class Y>
 [[gnu::noinline]] void add_triangle(Range rows, const Csr<T, Int>& a, int base,
                                     OneTriangle triangle, bool unit, bool conjugated, T alpha, X x,
                                     Y y, T beta) {
-  if constexpr (!one && !Complex<T>)
+  if constexpr (!one && !Complex<T> && count > 1)
     if (is_one(alpha))
       return add_triangle<order, count, true>(rows, a, base, triangle, unit, conjugated, alpha, x,
                                               y, beta);

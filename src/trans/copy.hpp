@@ -95,7 +95,31 @@ void transpose_squares(Lines shape, Map map, const T* a, size_t lda, T* b, size_
     }
 }
 
-// And for large results: every line of B takes a few hundred bytes in one go, by way of a tile that
+// From A to B in one step, by tiles in registers where the matrix is wide enough.
+template <class T, class Map>
+void transpose_directly(Lines shape, Map map, Strided<const T> a, Strided<T> b) {
+  constexpr size_t lanes = tile_edge<T>;
+  constexpr size_t half = sizeof(T) < 4 || lanes == 2 ? lanes : lanes / 2;
+  const size_t narrower = std::min(shape.count, shape.length);
+  const bool dense = a.stride == 1 && b.stride == 1;
+  // Lines of B at such a distance push each other out of the caches.
+  const bool crowded = sizeof(T) >= 4 && b.ld * sizeof(T) % 2048 == 0 && narrower >= 2 * lanes;
+  // Two tiles of eight by eight fill the registers: that pays beyond the first cache only.
+  const bool single =
+      sizeof(T) < 4 || (sizeof(T) == 4 && shape.count * shape.length * sizeof(T) < 64 << 10);
+  if (dense && crowded)
+    transpose_squares(shape, map, a.at, a.ld, b.at, b.ld);
+  else if (dense && shape.count >= 2 * lanes && shape.length >= lanes && !single)
+    transpose_blocks<2, lanes>(shape, map, a.at, a.ld, b.at, b.ld);
+  else if (dense && narrower >= lanes)
+    transpose_blocks<1, lanes>(shape, map, a.at, a.ld, b.at, b.ld);
+  else if (dense && narrower >= half)
+    transpose_blocks<1, half>(shape, map, a.at, a.ld, b.at, b.ld);
+  else
+    transpose_elements(shape, map, a, b);
+}
+
+// For large results: every line of B takes a few hundred bytes in one go, by way of a tile that
 // stays in the first cache. Meanwhile the next tile is fetched. Each piece ends with a cache line
 // of B, wherever that is: the next tile below reads what is left once more, and need not fetch it.
 template <class T, class Map>
@@ -114,7 +138,8 @@ void transpose_tiles(Lines shape, Map map, const T* a, size_t lda, T* b, size_t 
       const size_t height = std::min(m, next + overlap) - i;
       for (size_t j = begin; j < end; j += count) {
         const Lines part{height, std::min(count, end - j)};
-        transpose(part, map, Strided<const T>{a + i * lda + j, lda, 1}, Strided<T>{tile, pitch, 1});
+        transpose_directly(part, map, Strided<const T>{a + i * lda + j, lda, 1},
+                           Strided<T>{tile, pitch, 1});
         const T* ahead = j + count < end ? a + (i + overlap) * lda + j + count
                                          : a + (next + overlap) * lda + begin;
         for (size_t k = 0; k < part.length; ++k) {
@@ -137,29 +162,15 @@ void transpose_tiles(Lines shape, Map map, const T* a, size_t lda, T* b, size_t 
 
 template <class T, class Map>
 void transpose(Lines shape, Map map, Strided<const T> a, Strided<T> b) {
-  constexpr size_t lanes = tile_edge<T>;
-  constexpr size_t half = sizeof(T) < 4 || lanes == 2 ? lanes : lanes / 2;
   const auto [m, n] = shape;
   const size_t size = m * n * std::max<size_t>(sizeof(T), 4), distance = b.ld * sizeof(T);
-  const bool dense = a.stride == 1 && b.stride == 1;
-  // Lines of B at such a distance push each other out of the caches.
-  const bool crowded = sizeof(T) >= 4 && distance % 2048 == 0 && std::min(m, n) >= 2 * lanes;
   // Up to a point single cache lines do as well, if they are whole and not crowded.
   const bool large = size >= cached_result * (distance % cache_line == 0 && distance % 256 ? 4 : 1);
-  // Two tiles of eight by eight fill the registers: that pays beyond the first cache only.
-  const bool single = sizeof(T) < 4 || (sizeof(T) == 4 && size < 64 << 10);
-  if (dense && large && m >= 64 && n >= 2 * lanes && is_aligned(b.at))
+  if (large && m >= 64 && n >= 2 * tile_edge<T> && a.stride == 1 && b.stride == 1 &&
+      is_aligned(b.at))
     transpose_tiles(shape, map, a.at, a.ld, b.at, b.ld);
-  else if (dense && crowded)
-    transpose_squares(shape, map, a.at, a.ld, b.at, b.ld);
-  else if (dense && m >= 2 * lanes && n >= lanes && !single)
-    transpose_blocks<2, lanes>(shape, map, a.at, a.ld, b.at, b.ld);
-  else if (dense && std::min(m, n) >= lanes)
-    transpose_blocks<1, lanes>(shape, map, a.at, a.ld, b.at, b.ld);
-  else if (dense && std::min(m, n) >= half)
-    transpose_blocks<1, half>(shape, map, a.at, a.ld, b.at, b.ld);
   else
-    transpose_elements(shape, map, a, b);
+    transpose_directly(shape, map, a, b);
 }
 
 // B = alpha * op(A). With alpha = 1 transpositions and copies of one whole run move bits; other

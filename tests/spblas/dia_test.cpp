@@ -149,12 +149,12 @@ TYPED_TEST(DiaKernels, multiply_by_the_matrix_the_name_describes) {
 // Terms come by tiles of 20,000 rows and 5,000 columns, the last of which take what is left.
 TEST(DiaOrder, takes_the_terms_of_a_product_tile_by_tile) {
   const auto check = []<class T, class Int>(T, Int, const char* text, bool many, int64_t m,
-                                            int64_t k) {
+                                            int64_t k, int64_t vectors = 1) {
     const Letters letters{text};
     const bool turned = letters.turned();
     Random random;
     Diagonals<T, Int> a(turned ? k : m, turned ? m : k, {3, -3, 0, -5001, 4999, 1, -1});
-    Matrix<T> x(k, 1, k, random), y(m, 1, m, random), got = y;
+    Matrix<T> x(k, vectors, k, random), y(m, vectors, m, random), got = y;
     const T alpha = random.value<T>();
     random.fill(a.value);
     const auto tile = [](int64_t i, int64_t n, int64_t size) {
@@ -174,14 +174,16 @@ TEST(DiaOrder, takes_the_terms_of_a_product_tile_by_tile) {
                                    tile(row, m, 20000) * columns + tile(column, k, 5000) != t)
                                  return;
                                const T term = scaled(v, alpha);
-                               y(i, 0) = many && std::same_as<T, ComplexFloat>
-                                             ? add_product<true>(y(i, 0), term, x(j, 0))
-                                             : add_product<true>(y(i, 0), x(j, 0), term);
+                               for (int64_t l = 0; l < vectors; ++l)
+                                 y(i, l) = many && std::same_as<T, ComplexFloat>
+                                               ? add_product<true>(y(i, l), term, x(j, l))
+                                               : add_product<true>(y(i, l), x(j, l), term);
                              });
             });
     multiply(letters, alpha, a, x, got, many);
-    for (int64_t i = 0; i < m; ++i)
-      ASSERT_TRUE(got(i, 0) == y(i, 0)) << text << " row " << i << " of " << m << " by " << k;
+    for (int64_t l = 0; l < vectors; ++l)
+      for (int64_t i = 0; i < m; ++i)
+        ASSERT_TRUE(got(i, l) == y(i, l)) << text << " row " << i << " of " << m << " by " << k;
   };
   for (const bool many : {false, true})
     for (const int64_t m : {9999, 10000, 40003}) {
@@ -192,8 +194,7 @@ TEST(DiaOrder, takes_the_terms_of_a_product_tile_by_tile) {
       check(double{}, int32_t{}, "ng__", many, 12000, m);
       check(ComplexDouble{}, int64_t{}, "tg__", many, m, 12000);
     }
-  for (const bool many : {false, true})  // x does not stay in the caches
-    check(double{}, int64_t{}, "ng__", many, 9999, 600000);
+  check(double{}, int64_t{}, "ng__", true, 9999, 70000, 8);  // x does not stay in the caches
 }
 
 // Places of the diagonals that a solve needs, as the search of its kind gives them.
