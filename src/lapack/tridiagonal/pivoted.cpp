@@ -61,7 +61,7 @@ void solve(int64_t itrans, int64_t n, int64_t columns, const T* dl, const T* d, 
                 : itrans == 1 || !Complex<T> ? Op::transpose
                                              : Op::conjugate_transpose;
   const int64_t few = Complex<T> ? columns % 4 : 0, many = columns - few;
-  for_columns(many, b, ldb, [=](const auto& group) {
+  for_pivoted_columns(many, b, ldb, [=](const auto& group) {
     solve(op, n, dl, d, du, du2, ipiv, columns < 4 ? Division::always : Division::never, group);
   });
   if constexpr (Complex<T>)

@@ -34,6 +34,16 @@ template <class T>
   }
 }
 
+// A single column of doubles takes a lane twice. By itself it would be slower: rows that change
+// places are copied, and what the compiler copies single doubles with keeps the next step waiting.
+template <class T, class Work>
+void for_pivoted_columns(int64_t columns, T* b, int64_t ldb, const Work& work) {
+  if constexpr (std::same_as<T, double>)
+    for_column_groups(columns, b, ldb, work);
+  else
+    for_columns(columns, b, ldb, work);
+}
+
 template <class T>
 struct Step {
   T factor;
@@ -117,7 +127,7 @@ template <std::floating_point R>
     const int64_t most = std::min<int64_t>(std::size(steps), n - 1 - first);
     while (count < most && factor(first + count, n, dl, d, du, steps[count])) ++count;
     if (count > 0)
-      for_columns(columns, b, ldb, [&, first](const auto& group) {
+      for_pivoted_columns(columns, b, ldb, [&, first](const auto& group) {
         eliminate(
             first, count, [&, first](int64_t i) { return steps[i - first - 1]; }, group);
       });
@@ -125,7 +135,7 @@ template <std::floating_point R>
     if (count < most) return first + 1;
   }
   if (d[n - 1] == 0) return n;
-  for_columns(columns, b, ldb, [=](const auto& group) {
+  for_pivoted_columns(columns, b, ldb, [=](const auto& group) {
     substitute<-1>(
         n - 1, n,
         [=](int64_t i) {
