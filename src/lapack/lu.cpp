@@ -85,8 +85,10 @@ void invert_factors(int64_t n, T* a, int64_t lda, const int64_t* ipiv, T* work, 
       constexpr int64_t fixed = constant_size<decltype(order)>;
       if constexpr (fixed > 0)
         *info = invert_small<Rounding, fixed>(a, lda, ipiv);
+      else if (n <= 4 * Vec<T>::lanes)
+        *info = invert_beside<Rounding>(n, a, lda, ipiv);
       else
-        *info = invert<Rounding>(order, a, lda, ipiv, work);
+        *info = invert<Rounding>(n, a, lda, ipiv, work);
     });
   *work = T{static_cast<Real<T>>(std::max<int64_t>(n, 1))};
 }

@@ -88,6 +88,14 @@ struct FusedProducts {
   }
 };
 
+// The first column, counted from 1, whose pivot is zero; 0 if there is none.
+template <class T>
+[[gnu::always_inline]] inline int64_t zero_pivot(int64_t n, const T* a, int64_t lda) {
+  for (int64_t j = 0; j < n; ++j)
+    if (is_zero(a[j * lda + j])) return j + 1;
+  return 0;
+}
+
 // ipiv is null when there were no exchanges.
 template <class T>
 inline void exchange_columns(int64_t n, T* a, int64_t lda, const int64_t* ipiv) {
@@ -125,24 +133,19 @@ void in_pieces(int64_t rows, int64_t n, const Work& work) {
         [&](auto P) { work(P, [=](int p) { return std::min(i + p * step, n - step); }); });
 }
 
-// Returns info: the first column, counted from 1, whose pivot is zero; then A stays as it is.
-// `old` holds a column. There are at least as many rows as a register has lanes. A piece of a
-// column stays in registers while the others join it.
+// Returns info: with a pivot that is zero, A stays as it is. `old` holds a column. There are at
+// least as many rows as a register has lanes. A piece of a column stays in registers while the
+// others join it.
 template <class Rounding, class T>
 [[gnu::flatten]] int64_t invert(int64_t n, T* a, int64_t lda, const int64_t* ipiv, T* old) {
   using V = Vec<T>;
   constexpr int64_t step = V::lanes;
   const auto first = [](int64_t rows) { return first_rows<T, 4 * V::lanes>(rows); };
-  // A column as it was. A single piece is read before it is written.
-  const auto kept = [=](int64_t rows, const T* column) {
-    return n <= 4 * step ? column : std::copy_n(column, rows, old) - rows;
-  };
-  for (int64_t j = 0; j < n; ++j)
-    if (is_zero(a[j * lda + j])) return j + 1;
+  if (const int64_t info = zero_pivot(n, a, lda)) return info;
   // inv(U), column by column from the left.
   for (int64_t j = 0; j < n; ++j) {
     T* const column = a + j * lda;
-    const T* const factors = kept(j, column);
+    std::copy_n(column, j, old);
     column[j] = Rounding::reciprocal(column[j]);
     const V inverse = splat<V>(column[j]);
     in_pieces<T>(j, n, [&]<int P>(std::integral_constant<int, P>, auto at) {
@@ -151,7 +154,7 @@ template <class Rounding, class T>
 #pragma GCC unroll 5
       for (int q = 0; q <= P; ++q)  // row k is in register q, or behind all
         for (const int64_t end = q < P ? std::min(at(q) + step, j) : j; k < end; ++k) {
-          const V factor = splat<V>(factors[k]), diagonal = splat<V>(a[k * (lda + 1)]);
+          const V factor = splat<V>(old[k]), diagonal = splat<V>(a[k * (lda + 1)]);
 #pragma GCC unroll 4
           for (int p = 0; p < P; ++p) {
             const V other = load<V>(a + k * lda + at(p));
@@ -173,11 +176,11 @@ template <class Rounding, class T>
   // inv(U) * inv(L), from the right.
   for (int64_t j = n - 2; j >= 0; --j) {
     T* const column = a + j * lda;
-    const T* const factors = kept(n, column);
+    std::copy_n(column, n, old);
     in_pieces<T>(n, n, [&]<int P>(std::integral_constant<int, P>, auto at) {
       V sum[P];
       // Only a later piece can reach back to rows that are done; the copy was just written.
-      const T* const start = at(0) == 0 ? column : factors;
+      const T* const start = at(0) == 0 ? column : old;
 #pragma GCC unroll 4
       for (int p = 0; p < P; ++p)
         sum[p] =
@@ -185,7 +188,7 @@ template <class Rounding, class T>
       for (int64_t k = j + 1; k < n; ++k)
 #pragma GCC unroll 4
         for (int p = 0; p < P; ++p)
-          sum[p] = Rounding::subtract(sum[p], splat<V>(factors[k]), load<V>(a + k * lda + at(p)));
+          sum[p] = Rounding::subtract(sum[p], splat<V>(old[k]), load<V>(a + k * lda + at(p)));
 #pragma GCC unroll 4
       for (int p = 0; p < P; ++p) store(column + at(p), sum[p]);
     });
@@ -200,8 +203,7 @@ int64_t invert_small(T* a, int64_t lda, const int64_t* ipiv) {
   using Square = SmallSquare<T, n>;
   using V = typename Square::V;
   constexpr int lanes = Square::lanes, parts = Square::parts;
-  for (int64_t j = 0; j < n; ++j)
-    if (is_zero(a[j * lda + j])) return j + 1;
+  if (const int64_t info = zero_pivot(n, a, lda)) return info;
   Square x(a, lda);
 #pragma GCC unroll 10
   for (int j = 0; j < n; ++j) {
@@ -227,6 +229,59 @@ int64_t invert_small(T* a, int64_t lda, const int64_t* ipiv) {
       for (int p = 0; p < parts; ++p)
         x[j][p] = Rounding::subtract(x[j][p], splat<V>(a[j * lda + k]), x[k][p]);
   x.store_to(a, lda);
+  exchange_columns(n, a, lda, ipiv);
+  return 0;
+}
+
+// The same where four registers hold a column. The inverse grows beside A, in whole registers: so
+// no column has to wait for parts of the one before. Rows without an element repeat one that has.
+template <class Rounding, class T>
+[[gnu::flatten]] int64_t invert_beside(int64_t n, T* a, int64_t lda, const int64_t* ipiv) {
+  using V = Vec<T>;
+  constexpr int lanes = V::lanes, parts = 4, most = parts * lanes;
+  const auto before = [](int64_t row, int part) { return first_rows<T, most>(row - part * lanes); };
+  if (const int64_t info = zero_pivot(n, a, lda)) return info;
+  V x[most][parts];
+  std::fill_n(x[0], n * parts, V{});
+  // inv(U): a column that is ready joins all behind it.
+  for (int64_t k = 0; k < n; ++k)
+    with_constant<0, parts - 1>(k / lanes, [&]<int last>(std::integral_constant<int, last>) {
+      const V inverse = splat<V>(Rounding::reciprocal(a[k * (lda + 1)]));
+      const auto above = before(k, last), begun = before(k + 1, last);
+      V ready[last + 1];
+      std::fill(x[k] + last + 1, x[k] + parts, inverse);
+#pragma GCC unroll 4
+      for (int p = 0; p <= last; ++p) {
+        ready[p] = Rounding::negated_product(x[k][p], inverse);
+        x[k][p] = ready[p] = p < last ? ready[p] : select(above, ready[p], inverse);
+      }
+      for (int64_t j = k + 1; j < n; ++j) {
+        const V factor = splat<V>(a[j * lda + k]);
+#pragma GCC unroll 4
+        for (int p = 0; p <= last; ++p) {
+          const V sum = Rounding::add(x[j][p], factor, ready[p]);
+          x[j][p] = p < last ? sum
+                             : select(above, sum,
+                                      select(begun, Rounding::product(factor, ready[p]), V{}));
+        }
+      }
+    });
+  // inv(U) * inv(L), from the right.
+  for (int64_t j = n - 1; j >= 0; --j) {
+    V sum[parts];
+#pragma GCC unroll 4
+    for (int p = 0; p < parts; ++p)
+      sum[p] = select(before(j + 1 < n ? j + 1 : most, p), x[j][p], V{});
+    for (int64_t k = j + 1; k < n; ++k)
+#pragma GCC unroll 4
+      for (int p = 0; p < parts; ++p)
+        sum[p] = Rounding::subtract(sum[p], splat<V>(a[j * lda + k]), x[k][p]);
+#pragma GCC unroll 4
+    for (int p = 0; p < parts; ++p) {
+      x[j][p] = sum[p];
+      if (p * lanes < n) store_partial(a + j * lda + p * lanes, sum[p], n - p * lanes);
+    }
+  }
   exchange_columns(n, a, lda, ipiv);
   return 0;
 }
