@@ -216,8 +216,9 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
 // for lanes of their own or end in single terms.
 constexpr int64_t few_rows = 8;
 template <class T>
-bool is_short_sum(int64_t k) {
-  return k < 16 || (std::same_as<T, ComplexFloat> ? k < 48 && k % 8 > 0 : k < 32);
+bool sums_pay_in_lanes(int64_t n, int64_t k) {
+  if (n <= Vec<T>::lanes / 2) return k < 8;  // half of the lanes are idle
+  return k < 16 || (std::same_as<T, ComplexFloat> && k < 48 && k % 8 > 0);
 }
 template <Complex T>
 [[gnu::flatten]] void multiply_few_rows(Op opa, int m, int64_t n, int64_t k, T alpha, const T* a,
@@ -242,7 +243,7 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
       !is_transposed(opa) || (opa == Op::transpose && opb == Op::conjugate_transpose);
   if (updates && !is_one(beta)) scale(m, n, beta, c, ldc);
   const bool few = updates ? m < Vec<T>::lanes && k <= most_terms_in_lanes<T>(Op::none)
-                           : m < few_rows && is_short_sum<T>(k);
+                           : m < few_rows && sums_pay_in_lanes<T>(n, k);
   if (few && n > 1 && !is_transposed(opb))
     return multiply_few_rows(opa, int(m), n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   for (int64_t j = 0; j < n; ++j) {
