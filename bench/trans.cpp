@@ -59,15 +59,21 @@ BENCHMARK(domatadd_nt)->Arg(100)->Arg(1000)->Arg(4096);
 
 // In place: squares, the shapes of the FFT, others, also with gaps between the lines, and a list of
 // triples.
-void zimatcopy_t(benchmark::State& state) {
-  const size_t m = state.range(0), n = state.range(1), gap = state.range(2);
-  std::vector<ComplexDouble> ab(std::max((m + gap) * n, (n + gap) * m));
-  qel_core_set_threads(1);
-  update(state, m * n * sizeof(ComplexDouble), [&] {
-    qel_trans_avx2_qel_zimatcopy('C', 'T', m, n, {1, 0}, ab.data(), m + gap, n + gap);
-  });
-  qel_core_set_threads(0);
-}
+#define TRANSPOSE_IN_PLACE(p, T)                                                           \
+  void p##imatcopy_t(benchmark::State& state) {                                            \
+    const size_t m = state.range(0), n = state.range(1), gap = state.range(2);             \
+    std::vector<T> ab(std::max((m + gap) * n, (n + gap) * m));                             \
+    qel_core_set_threads(1);                                                               \
+    update(state, sizeof(T) * m * n, [&] {                                                 \
+      qel_trans_avx2_qel_##p##imatcopy('C', 'T', m, n, T{1}, ab.data(), m + gap, n + gap); \
+    });                                                                                    \
+    qel_core_set_threads(0);                                                               \
+  }
+TRANSPOSE_IN_PLACE(s, float)
+TRANSPOSE_IN_PLACE(d, double)
+TRANSPOSE_IN_PLACE(z, ComplexDouble)
+BENCHMARK(simatcopy_t)->Args({1025, 1025, 0})->Args({1030, 1030, 0});
+BENCHMARK(dimatcopy_t)->Args({4097, 4097, 0})->Args({4100, 4100, 0});
 BENCHMARK(zimatcopy_t)
     ->Args({1024, 1024, 0})
     ->Args({4097, 4097, 0})

@@ -141,20 +141,24 @@ inline auto first_lanes(int64_t count) {
 }
 }  // namespace detail
 
-// The first `count` elements at p, zeros behind them; nothing else is read.
-template <class V, class T>
-inline V load_partial(const T* p, int64_t count) {
-  const auto mask = detail::first_lanes<T, V::lanes>(count);
+// The elements at p in the lanes of the mask, zeros in the others; nothing else is read.
+template <class V, class T, class Mask>
+[[gnu::always_inline]] inline V load_masked(const T* p, Mask mask) {
   using R = Real<T>;
   const R* q = reinterpret_cast<const R*>(p);
   if constexpr (sizeof(V) == 32 && sizeof(R) == 4)
     return {(typename V::Native)_mm256_maskload_ps(q, (__m256i)mask)};
-  if constexpr (sizeof(V) == 32 && sizeof(R) == 8)
+  else if constexpr (sizeof(V) == 32)
     return {(typename V::Native)_mm256_maskload_pd(q, (__m256i)mask)};
-  if constexpr (sizeof(V) == 16 && sizeof(R) == 4)
+  else if constexpr (sizeof(R) == 4)
     return {(typename V::Native)_mm_maskload_ps(q, (__m128i)mask)};
-  if constexpr (sizeof(V) == 16 && sizeof(R) == 8)
+  else
     return {(typename V::Native)_mm_maskload_pd(q, (__m128i)mask)};
+}
+// The first `count` elements at p.
+template <class V, class T>
+inline V load_partial(const T* p, int64_t count) {
+  return load_masked<V>(p, detail::first_lanes<T, V::lanes>(count));
 }
 
 // The same where the whole register is likely, or known at compile time.

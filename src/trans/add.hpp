@@ -81,10 +81,10 @@ void add(Lines shape, Term<T> first, Term<T> second, T* c, size_t ldc) {
 
   // A block of a term as lines of the result.
   const auto lines = [](const Term<T>& term, size_t i, size_t k, Lines block, T* buffer) {
-    if (!is_transposed(term.op)) return Strided<const T>{term.x + i * term.ld + k, term.ld, 1};
+    if (!is_transposed(term.op)) return Operand<const T>{term.x + i * term.ld + k, term.ld, 1};
     transpose(Lines{block.length, block.count}, Keep{},
-              Strided<const T>{term.x + k * term.ld + i, term.ld, 1}, Strided<T>{buffer, width, 1});
-    return Strided<const T>{buffer, width, 1};
+              Operand<const T>{term.x + k * term.ld + i, term.ld, 1}, Operand<T>{buffer, width, 1});
+    return Operand<const T>{buffer, width, 1};
   };
   const auto add_block = [&](size_t i, size_t k, Lines block) {
     const auto x = lines(first, i, k, block, buffers[0]);

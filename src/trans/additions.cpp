@@ -39,7 +39,7 @@ void add_displaced(const char* routine, Lines shape, Term<T> a, Term<T> b, T* c,
   T* const sum = static_cast<T*>(core::qel_serv_malloc(m * n * sizeof(T), 64));
   if (sum) {
     add_in_order(shape, a, b, sum, n);
-    copy_lines(shape, Keep{}, Strided<const T>{sum, n, 1}, Strided<T>{c, ldc, 1});
+    copy_lines(shape, Keep{}, Operand<const T>{sum, n, 1}, Operand<T>{c, ldc, 1});
     core::qel_serv_free(sum);
     return;
   }

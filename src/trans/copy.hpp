@@ -10,15 +10,16 @@
 
 namespace qel::trans {
 
+// Lines of elements; neither the lines nor their elements need lie side by side.
 template <class T>
-struct Strided {
+struct Operand {
   T* at;
   size_t ld, stride;
   T& operator()(size_t line, size_t element) const { return at[line * ld + element * stride]; }
 };
 
 template <class T, class Map>
-void copy_lines(Lines shape, Map map, Strided<const T> a, Strided<T> b) {
+void copy_lines(Lines shape, Map map, Operand<const T> a, Operand<T> b) {
   const auto [m, n] = shape;
   const bool streamed =
       m * n * sizeof(T) > cached_result && n * sizeof(T) >= 1024 && is_aligned(b.at);
@@ -38,7 +39,7 @@ void copy_lines(Lines shape, Map map, Strided<const T> a, Strided<T> b) {
 
 // By small squares, so that neither side is read or written far apart for long.
 template <class T, class Map>
-void transpose_elements(Lines shape, Map map, Strided<const T> a, Strided<T> b) {
+void transpose_elements(Lines shape, Map map, Operand<const T> a, Operand<T> b) {
   constexpr size_t edge = 8;
   for (size_t i0 = 0; i0 < shape.count; i0 += edge)
     for (size_t j0 = 0; j0 < shape.length; j0 += edge)
@@ -97,7 +98,7 @@ void transpose_squares(Lines shape, Map map, const T* a, size_t lda, T* b, size_
 
 // From A to B in one step, by tiles in registers where the matrix is wide enough.
 template <class T, class Map>
-void transpose_directly(Lines shape, Map map, Strided<const T> a, Strided<T> b) {
+void transpose_directly(Lines shape, Map map, Operand<const T> a, Operand<T> b) {
   constexpr size_t lanes = tile_edge<T>;
   constexpr size_t half = sizeof(T) < 4 || lanes == 2 ? lanes : lanes / 2;
   const size_t narrower = std::min(shape.count, shape.length);
@@ -138,8 +139,8 @@ void transpose_tiles(Lines shape, Map map, const T* a, size_t lda, T* b, size_t 
       const size_t height = std::min(m, next + overlap) - i;
       for (size_t j = begin; j < end; j += count) {
         const Lines part{height, std::min(count, end - j)};
-        transpose_directly(part, map, Strided<const T>{a + i * lda + j, lda, 1},
-                           Strided<T>{tile, pitch, 1});
+        transpose_directly(part, map, Operand<const T>{a + i * lda + j, lda, 1},
+                           Operand<T>{tile, pitch, 1});
         const T* ahead = j + count < end ? a + (i + overlap) * lda + j + count
                                          : a + (next + overlap) * lda + begin;
         for (size_t k = 0; k < part.length; ++k) {
@@ -161,7 +162,7 @@ void transpose_tiles(Lines shape, Map map, const T* a, size_t lda, T* b, size_t 
 }
 
 template <class T, class Map>
-void transpose(Lines shape, Map map, Strided<const T> a, Strided<T> b) {
+void transpose(Lines shape, Map map, Operand<const T> a, Operand<T> b) {
   const auto [m, n] = shape;
   const size_t size = m * n * std::max<size_t>(sizeof(T), 4), distance = b.ld * sizeof(T);
   // Up to a point single cache lines do as well, if they are whole and not crowded.
@@ -176,7 +177,7 @@ void transpose(Lines shape, Map map, Strided<const T> a, Strided<T> b) {
 // B = alpha * op(A). With alpha = 1 transpositions and copies of one whole run move bits; other
 // copies multiply.
 template <class T>
-void copy(Op op, Lines shape, T alpha, Strided<const T> a, Strided<T> b) {
+void copy(Op op, Lines shape, T alpha, Operand<const T> a, Operand<T> b) {
   const auto [m, n] = shape;
   if (m == 0 || n == 0) return;
   const bool conjugated = Complex<T> && is_conjugated(op), moved = is_one(alpha);

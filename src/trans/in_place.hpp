@@ -74,10 +74,10 @@ bool transpose_beside_gaps(Lines shape, Map map, T* ab, size_t lda, size_t ldb) 
   const core::Work<T> kept(n * gap, cache_line);
   if (!kept.data) return false;
   const Lines gaps{n - 1, gap};
-  copy_lines(gaps, Keep{}, Strided<const T>{ab + m, ldb, 1}, Strided<T>{kept.data, gap, 1});
+  copy_lines(gaps, Keep{}, Operand<const T>{ab + m, ldb, 1}, Operand<T>{kept.data, gap, 1});
   transpose_in_place(shape, map, ab, lda, m);
   relayout_lines(Lines{n, m}, Keep{}, ab, m, ldb);
-  copy_lines(gaps, Keep{}, Strided<const T>{kept.data, gap, 1}, Strided<T>{ab + m, ldb, 1});
+  copy_lines(gaps, Keep{}, Operand<const T>{kept.data, gap, 1}, Operand<T>{ab + m, ldb, 1});
   return true;
 }
 
@@ -88,14 +88,14 @@ void transpose_in_place(Lines shape, Map map, T* ab, size_t lda, size_t ldb) {
   if (lda == ldb) {  // what lies beside or below the square does not meet its result
     const size_t edge = std::min(m, n);
     transpose_square(edge, map, ab, lda);
-    transpose(Lines{edge, n - edge}, map, Strided<const T>{ab + edge, lda, 1},
-              Strided<T>{ab + edge * lda, lda, 1});
-    transpose(Lines{m - edge, edge}, map, Strided<const T>{ab + edge * lda, lda, 1},
-              Strided<T>{ab + edge, lda, 1});
+    transpose(Lines{edge, n - edge}, map, Operand<const T>{ab + edge, lda, 1},
+              Operand<T>{ab + edge * lda, lda, 1});
+    transpose(Lines{m - edge, edge}, map, Operand<const T>{ab + edge * lda, lda, 1},
+              Operand<T>{ab + edge, lda, 1});
   } else if (m * n <= room<T>) {
     T buffer[room<T>];
-    transpose(shape, map, Strided<const T>{ab, lda, 1}, Strided<T>{buffer, m, 1});
-    copy_lines(Lines{n, m}, Keep{}, Strided<const T>{buffer, m, 1}, Strided<T>{ab, ldb, 1});
+    transpose(shape, map, Operand<const T>{ab, lda, 1}, Operand<T>{buffer, m, 1});
+    copy_lines(Lines{n, m}, Keep{}, Operand<const T>{buffer, m, 1}, Operand<T>{ab, ldb, 1});
   } else if (ldb == m) {
     T buffer[room<T>];
     if (lda != n) relayout_lines(shape, Keep{}, ab, lda, n);

@@ -109,7 +109,7 @@ template <class T, class Map>
 void transpose_dense(size_t m, size_t n, Map map, T* ab, T* buffer) {
   constexpr size_t few = 32;
   if (m * n <= room<T>) {
-    transpose(Lines{m, n}, map, Strided<const T>{ab, n, 1}, Strided<T>{buffer, m, 1});
+    transpose(Lines{m, n}, map, Operand<const T>{ab, n, 1}, Operand<T>{buffer, m, 1});
     std::memcpy(ab, buffer, m * n * sizeof(T));
     return;
   }

@@ -173,7 +173,7 @@ TYPED_TEST(Trans, threads_share_a_square) {
   using T = TypeParam;
   const size_t n = 2100 / std::sqrt(sizeof(T));  // enough for eight threads
   for (int32_t threads : {1, 3, 8})
-    for (size_t order : {size_t{257}, n, n + 5}) {
+    for (size_t order : {size_t{257}, size_t{510}, n, n + 5}) {  // 510: lines of 513 elements
       const WithThreads limit(threads);
       const Layout at = layout('C', order, order, 3);
       const Array<T> before(at.size(), this->random);

@@ -39,8 +39,8 @@ struct RowBuffer {
 template <class C, class In, class Out, class Transform>
 void by_rows(RowBuffer<C> buffer, void* memory, int64_t lines, int64_t in_size, const In* in,
              int64_t is, int64_t out_size, Out* out, int64_t os, Transform transform) {
-  const trans::Strided<In> from{static_cast<In*>(memory), buffer.pitch / sizeof(In), 1};
-  const trans::Strided<Out> to{static_cast<Out*>(memory), buffer.pitch / sizeof(Out), 1};
+  const trans::Operand<In> from{static_cast<In*>(memory), buffer.pitch / sizeof(In), 1};
+  const trans::Operand<Out> to{static_cast<Out*>(memory), buffer.pitch / sizeof(Out), 1};
   for (int64_t l = 0; l < lines; l += buffer.rows) {
     const size_t now = std::min<size_t>(buffer.rows, lines - l);
     trans::transpose<In>({size_t(in_size), now}, trans::Keep{}, {in + l, size_t(is), 1}, from);

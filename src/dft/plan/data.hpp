@@ -26,12 +26,12 @@ struct View {
 // Goes along the lines or across them, where the next elements are nearer.
 template <class T>
 void move(int64_t n, int64_t lines, View<T*> from, View<T*> to) {
-  using trans::Lines, trans::Strided;
+  using trans::Lines, trans::Operand;
   const auto a = [&](int64_t ld, int64_t stride) {
-    return Strided<const T>{from.at, size_t(ld), size_t(stride)};
+    return Operand<const T>{from.at, size_t(ld), size_t(stride)};
   };
   const auto b = [&](int64_t ld, int64_t stride) {
-    return Strided<T>{to.at, size_t(ld), size_t(stride)};
+    return Operand<T>{to.at, size_t(ld), size_t(stride)};
   };
   const size_t length = n, count = lines;
   if (lines == 1)

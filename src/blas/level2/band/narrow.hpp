@@ -66,19 +66,6 @@ struct NarrowBand {
                   end = q + 1 - (taking == Taking::without_right_link && q % 2 == 0);
     return ~detail::first_lanes<T, lanes<V>>(begin) & detail::first_lanes<T, lanes<V>>(end);
   }
-  template <class V, class Mask>
-  static V load_masked(const T* element, Mask mask) {
-    using Native = typename V::Native;
-    const auto* const p = reinterpret_cast<const Real<T>*>(element);
-    if constexpr (sizeof(V) == 32 && sizeof(Real<T>) == 4)
-      return {(Native)_mm256_maskload_ps(p, (__m256i)mask)};
-    else if constexpr (sizeof(V) == 32)
-      return {(Native)_mm256_maskload_pd(p, (__m256i)mask)};
-    else if constexpr (sizeof(Real<T>) == 4)
-      return {(Native)_mm_maskload_ps(p, (__m128i)mask)};
-    else
-      return {(Native)_mm_maskload_pd(p, (__m128i)mask)};
-  }
 
   // Real factors come with the other sign: idle lanes then subtract +0, which changes nothing.
   template <class V>
