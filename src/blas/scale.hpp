@@ -19,6 +19,7 @@ void scale(int64_t m, int64_t n, T beta, T* c, int64_t ldc) {
       for (; i + V::lanes <= m; i += V::lanes) store(c + i, V{});
       if (i < m) store_partial(c + i, V{}, m - i);
     } else {
+#pragma GCC unroll 4
       for (; i + V::lanes <= m; i += V::lanes) store(c + i, scaled(load<V>(c + i), factor));
       if (i < m) store_partial(c + i, scaled(load_repeated<V>(c + i, m - i), factor), m - i);
     }
