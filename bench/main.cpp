@@ -58,6 +58,14 @@ Probe repeated(double amount, Pass pass) {
   return {now() - begin, amount * times};
 }
 
+// Since version 1.8 of the library a run with an error is "skipped".
+const char* failure_of(const auto& run) {
+  if constexpr (requires { run.error_occurred; })
+    return run.error_occurred ? run.error_message.c_str() : nullptr;
+  else
+    return run.skipped ? run.skip_message.c_str() : nullptr;
+}
+
 struct Table : benchmark::BenchmarkReporter {
   bool ReportContext(const Context&) override {
     std::printf("%-52s %12s %10s %-8s %6s %6s\n", "", "time", "speed", "", "share", "goal");
@@ -65,8 +73,8 @@ struct Table : benchmark::BenchmarkReporter {
   }
   void ReportRuns(const std::vector<Run>& runs) override {
     for (const Run& run : runs) {
-      if (run.error_occurred) {
-        std::printf("%-52s %s\n", run.benchmark_name().c_str(), run.error_message.c_str());
+      if (const char* const failure = failure_of(run)) {
+        std::printf("%-52s %s\n", run.benchmark_name().c_str(), failure);
         continue;
       }
       const auto value = [&](const char* name) {

@@ -3,6 +3,7 @@
 #include "core_api/memory.hpp"
 
 #include <malloc.h>
+#include <pthread.h>
 #include <sys/mman.h>
 
 #include <algorithm>
@@ -60,6 +61,8 @@ class Drawer {
     ++count_;
     total_ += size;
   }
+  void lock() { mutex_.lock(); }
+  void unlock() { mutex_.unlock(); }
   void clear() {
     const std::lock_guard lock(mutex_);
     while (count_ > 0) drop_oldest();
@@ -81,6 +84,9 @@ class Drawer {
   size_t count_ = 0, total_ = 0;
 };
 constinit Drawer drawer;
+// No other thread is in the drawer when a child is made.
+const int forks =
+    pthread_atfork([] { drawer.lock(); }, [] { drawer.unlock(); }, [] { drawer.unlock(); });
 
 // Blocks that are too large to be kept ask for pages of 2 MiB, which are mapped much faster.
 void* allocate_afresh(size_t bytes, size_t alignment) {

@@ -85,7 +85,7 @@ template <class T, class Int>
 constexpr auto multiply_vector = nullptr;
 #define DRIVER(w, Int, p, T) \
   template <>                \
-  constexpr auto multiply_vector<T, Int> = qel_sparse_##p##_mv_##w;
+  inline constexpr auto multiply_vector<T, Int> = qel_sparse_##p##_mv_##w;
 QEL_SPARSE_SDCZ(DRIVER)
 #undef DRIVER
 

@@ -1,5 +1,9 @@
 #include "core/threads.hpp"
 
+#include <pthread.h>
+#include <sched.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <atomic>
 #include <memory>
@@ -79,26 +83,33 @@ struct Pool {
     idle.insert(idle.end(), team.begin(), team.end());
   }
 };
-Pool& pool = *new Pool;
+Pool* pool = [] {
+  pthread_atfork(nullptr, nullptr, [] { pool = new Pool; });  // a child has none of the workers
+  return new Pool;
+}();
 
 }  // namespace
 
 int64_t count() {
-  static const int32_t processors = std::max(1u, std::thread::hardware_concurrency());
+  static const int32_t processors = [] {
+    cpu_set_t own;  // those that the process may use, whatever the calling thread may
+    const bool known = !sched_getaffinity(getpid(), sizeof own, &own);
+    return std::max<int32_t>(1, known ? CPU_COUNT(&own) : std::thread::hardware_concurrency());
+  }();
   const int32_t chosen = chosen_count.load(std::memory_order_relaxed);
   return chosen > 0 ? chosen : processors;
 }
 
 bool run_together(int64_t n, const Task& task) {
   if (n <= 0) return true;
-  const std::vector<Worker*> team = pool.take(n - 1);
+  const std::vector<Worker*> team = pool->take(n - 1);
   const bool complete = static_cast<int64_t>(team.size()) == n - 1;
   if (complete) {
     for (int64_t i = 1; i < n; ++i) team[i - 1]->give(task, i);
     call(task, 0);
     for (Worker* worker : team) worker->finish();
   }
-  pool.put_back(team);
+  pool->put_back(team);
   return complete;
 }
 

@@ -14,7 +14,7 @@ const std::filesystem::path own_directory = [] {
   Dl_info self;
   std::error_code none;
   if (!dladdr(&here, &self)) return std::filesystem::path();
-  return std::filesystem::absolute(self.dli_fname, none).parent_path();
+  return std::filesystem::canonical(self.dli_fname, none).parent_path();
 }();
 
 void* load_from(const std::filesystem::path& directory, std::string_view name) {

@@ -1,5 +1,6 @@
 #include "kernel_api/lu.hpp"
 
+#include <algorithm>
 #include <cmath>
 #include <numeric>
 #include <vector>

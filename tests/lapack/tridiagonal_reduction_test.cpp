@@ -1,5 +1,6 @@
 #include "kernel_api/tridiagonal_reduction.hpp"
 
+#include <algorithm>
 #include <cfenv>
 #include <vector>
 

@@ -1,6 +1,7 @@
 // Every kernel that multiplies a vector, looked up by name, against the plain product. What does
 // not count in the matrix or in x is NaN.
 
+#include <algorithm>
 #include <array>
 
 #include "kernel_api/sparse_mv.hpp"

@@ -1,6 +1,7 @@
 // Conversions between compressed rows and other storages, there and back for every job, and the
 // small matrices that fix what a round trip cannot show.
 
+#include <algorithm>
 #include <map>
 
 #include "tests/spblas/classic.hpp"

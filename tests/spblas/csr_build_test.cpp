@@ -1,6 +1,7 @@
 // Products and sums of matrices in compressed rows, against dense ones. All numbers are small
 // integers, so that every result is exact.
 
+#include <algorithm>
 #include <functional>
 
 #include "tests/spblas/classic.hpp"

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cfenv>
 
 #include "kernel_api/level2_band.hpp"

@@ -1,6 +1,8 @@
 // The routines through which the core library prepares blocked calls of its own: block sizes and
 // panels, the choice of routines, and what these compute when called through the record.
 
+#include <algorithm>
+
 #include "kernel_api/gemm.hpp"
 #include "tests/blas/level3/product.hpp"
 #include "tests/support/call.hpp"

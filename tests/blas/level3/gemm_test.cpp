@@ -1,5 +1,6 @@
 #include "kernel_api/gemm.hpp"
 
+#include <algorithm>
 #include <array>
 
 #include "kernel_api/level3.hpp"

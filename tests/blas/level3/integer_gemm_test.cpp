@@ -3,6 +3,8 @@
 
 #include "blas/level3/narrow/integer_gemm.hpp"
 
+#include <algorithm>
+
 #include "core_api/mode.hpp"
 #include "kernel_api/integer_gemm.hpp"
 #include "tests/support/arrays.hpp"

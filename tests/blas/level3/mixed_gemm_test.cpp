@@ -1,5 +1,6 @@
 #include "kernel_api/mixed_gemm.hpp"
 
+#include <algorithm>
 #include <array>
 #include <vector>
 

@@ -1,5 +1,7 @@
 // TRMM and TRSM through their exports, and their blocked loops with blocks of few tiles.
 
+#include <algorithm>
+
 #include "blas/level3/blocked/call.hpp"
 #include "core_api/memory.hpp"
 #include "kernel_api/level3.hpp"

@@ -94,7 +94,8 @@ template <class T, int h, int w, bool strict>
                                     LastPanels<T, w>::places[j].width) == 2;
     };
     const V x = one.template column<T>(j, 0), y = two[0].template column<T>(j, 0);
-    return V{__builtin_shufflevector(x.v, y.v, (in_two(r / parts) ? V::reals + r : r)...)};
+    return V{__builtin_shufflevector(x.v, y.v, std::integral_constant < int,
+                                     in_two(r / parts) ? V::reals + r : r > ::value...)};
   };
   [&]<int... j>(std::integer_sequence<int, j...>) {
     const V sums[] = {
