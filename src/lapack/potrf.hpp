@@ -236,7 +236,9 @@ class Cholesky {
   int64_t factor_block(int64_t p) {
     const int64_t columns = std::min<int64_t>(width, n_ - p);
     T square[width][width];  // by columns
+#pragma GCC unroll 8
     for (int j = 0; j < width; ++j)
+#pragma GCC unroll 8
       for (int i = 0; i < width; ++i)
         square[j][i] = j <= i && i < columns ? *at(p + i, p + j) : T{};
     if (p > 0) {
@@ -254,15 +256,19 @@ class Cholesky {
       const bool positive = size > 0;
       if (positive) size = std::sqrt(size), factor_[j] = 1 / size;
       *at(p + j, p + j) = T{size};
+#pragma GCC unroll 8
       for (int i = j + 1; i < width; ++i) {
         square[j][i] = scaled_by(square[j][i], factor_[j]);
         if (i < columns && (positive || test == PivotTest::with_the_rest))
           *at(p + i, p + j) = square[j][i];
       }
       if (!positive) return j;
+#pragma GCC unroll 8
       for (int i = j + 1; i < width; ++i)
+#pragma GCC unroll 8
         for (int k = j + 1; k <= i; ++k)
           square[k][i] = subtract(square[k][i], square[j][i], square[j][k]);
+#pragma GCC unroll 8
       for (int i = j + 1; i < width; ++i) block_[j][i] = square[j][i];
     }
     return columns;

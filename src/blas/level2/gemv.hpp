@@ -70,6 +70,26 @@ void sum_by_plan(int64_t m, const T* a, int64_t lda, const T* x, T (&sums)[C]) {
   });
 }
 
+// The last rows of four columns, which join their sums one by one: all four at once.
+template <bool conjugated>
+void sum_last_rows(int64_t rows, const ComplexFloat* a, int64_t lda, const ComplexFloat* x,
+                   ComplexFloat (&sums)[4]) {
+  using V = Vec<ComplexFloat>;
+  V total = gathered<V>([&](int c) { return &sums[c]; });
+  for (int64_t i = 0; i < rows; i += V::lanes) {
+    V element[4];
+#pragma GCC unroll 4
+    for (int c = 0; c < 4; ++c) element[c] = load_count<V>(a + i + c * lda, rows - i);
+    transpose(element);
+#pragma GCC unroll 4
+    for (int l = 0; l < V::lanes; ++l)
+      if (i + l < rows)
+        total = add_product<true>(total, splat<V>(x[i + l]),
+                                  conjugated ? conj(element[l]) : element[l]);
+  }
+  store(sums, total);
+}
+
 // y += alpha * (op(A) * x), x contiguous. `whole`: these are all rows, and y is contiguous too.
 template <bool conjugated, class T>
 void add_transposed(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, T* y,
@@ -79,7 +99,12 @@ void add_transposed(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, cons
     const T* columns = a + j * lda;
     if constexpr (!Complex<T>)
       sum_columns(m, columns, lda, x, sums);
-    else if constexpr (C > 1)
+    else if constexpr (C == 4 && std::same_as<T, ComplexFloat>) {
+      const int64_t rounds = m % 8 > 2 ? m / 8 * 8 : m;
+      sum_by_plan<ColumnOrder<T>::grouped, conjugated>(rounds, columns, lda, x, sums);
+      if (rounds < m)
+        sum_last_rows<conjugated>(m - rounds, columns + rounds, lda, x + rounds, sums);
+    } else if constexpr (C > 1)
       sum_by_plan<ColumnOrder<T>::grouped, conjugated>(m, columns, lda, x, sums);
     else if (whole)
       sum_by_plan<ColumnOrder<T>::last, conjugated>(m, columns, lda, x, sums);

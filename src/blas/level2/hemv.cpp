@@ -33,13 +33,17 @@ constexpr SymmetricOrder hermitian(Uplo uplo, int columns, bool adjacent) {
   return order;
 }
 
+// An increment of 0: no row may be read before the one above it is written.
+template <class T>
+struct SingleElement : Strided<T> {};
+
 template <Complex T>
 void hemv(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx, T beta,
           T* y, int64_t incy) {
   if (is_zero(alpha) && is_one(beta)) return;
   apply_beta(n, beta, y, incy);
   if (is_zero(alpha)) return;
-  with_vectors(n, x, incx, n, y, incy, [&](auto x, auto y) {
+  const auto add_all = [&](auto x, auto y) {
     const auto add = [&]<Uplo uplo>() {
       constexpr bool adjacent = std::is_pointer_v<decltype(y)>;
       const FullTriangle<const T> triangle{a, n, lda, uplo};
@@ -51,7 +55,9 @@ void hemv(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, in
     };
     uplo == Uplo::upper ? add.template operator()<Uplo::upper>()
                         : add.template operator()<Uplo::lower>();
-  });
+  };
+  incy ? with_vectors(n, x, incx, n, y, incy, add_all)
+       : add_all(strided(x, n, incx), SingleElement<T>{{y, 0}});
 }
 
 }  // namespace

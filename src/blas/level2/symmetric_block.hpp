@@ -135,7 +135,7 @@ template <SymmetricOrder order, class Triangle, class T, class X, class Y>
     }
     return f;
   };
-  if constexpr (Complex<T> && !std::is_pointer_v<Y>) {
+  if constexpr (Complex<T> && std::same_as<Y, Strided<T>>) {
     // The sums take one row after the other, but what they add is formed in whole registers.
     static_assert(order.sums.stages[0].step == 0);
     for (; end - begin >= V::lanes; begin += V::lanes)

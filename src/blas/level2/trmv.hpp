@@ -19,12 +19,14 @@ struct TriangleKind {
 // An element of the product within a group of columns: the diagonal a[0] * x[0] and further terms,
 // the nearest first, four in all at the most.
 template <std::floating_point T>
-T sum_of_triangle(TriangleKind kind, int terms, const T* a, const T* x) {
+[[gnu::always_inline]] inline T sum_of_triangle(TriangleKind kind, int terms, const T* a,
+                                                const T* x) {
   const auto product = [&](int k) { return x[k] * a[k]; };
   const bool plain_upper = !kind.transposed && kind.upper && kind.unit_stride;
   if (kind.unit_diagonal) {
     const bool fuse = !kind.transposed && (terms < 4 || plain_upper);
     T sum = x[0];
+#pragma GCC unroll 4
     for (int k = 1; k < terms; ++k) sum = fuse ? fma(x[k], a[k], sum) : sum + product(k);
     return sum;
   }
@@ -36,12 +38,14 @@ T sum_of_triangle(TriangleKind kind, int terms, const T* a, const T* x) {
   return kind.transposed ? nearest + product(2) : fma(x[2], a[2], nearest);
 }
 template <Complex T>
-T sum_of_triangle(TriangleKind kind, int terms, const T* a, const T* x) {
+[[gnu::always_inline]] inline T sum_of_triangle(TriangleKind kind, int terms, const T* a,
+                                                const T* x) {
   const T diagonal = kind.unit_diagonal ? x[0] : mul(a[0], x[0]);
   const bool diagonal_last =
       terms == 4 && !kind.transposed &&
       (kind.upper ? kind.unit_diagonal : !kind.unit_diagonal || !kind.unit_stride);
   T sum = diagonal_last ? mul(a[1], x[1]) : diagonal;
+#pragma GCC unroll 4
   for (int k = diagonal_last ? 2 : 1; k < terms; ++k) sum += mul(a[k], x[k]);
   return diagonal_last ? sum + diagonal : sum;
 }
@@ -62,15 +66,17 @@ void multiply_group(TriangleKind kind, int64_t n, int64_t first, const T* a, int
   const ColumnGroup<C, T> group(ascending, first, a, lda);
   T old[C], sums[C];
   for (int k = 0; k < C; ++k) old[k] = x[group.at[k]];
-  for (int k = 0; k < C; ++k) {
+  // In steps that the compiler knows, else the elements meet in memory.
+  unrolled<C>([&]<int k>() {
     T element[C] = {};
+#pragma GCC unroll 4
     for (int i = k; i < C; ++i)
-      if (i > k || !kind.unit_diagonal)
+      if (i > k || !kind.unit_diagonal) {
         element[i - k] = kind.transposed ? group(i, k) : group(k, i);
-    if (conjugated)
-      for (T& e : element) e = conj(e);
+        if (conjugated) element[i - k] = conj(element[i - k]);
+      }
     sums[k] = sum_of_triangle(kind, C - k, element, old + k);
-  }
+  });
 
   const auto [begin, rows] =
       Beside(kind.upper ? Uplo::upper : Uplo::lower, n, std::min(group.at[0], group.at[C - 1]), C);

@@ -109,9 +109,9 @@ TYPED_TEST(Gemm, on_a_triangle_leaves_the_other_one_alone) {
   Random random;
   for (const char uplo : {'U', 'L'})
     for (const bool has_memory : {true, false})
-      for (const auto& [n, k] : {std::pair{1, 3}, {7, 50}, {50, 300}, {397, 4}}) {
+      for (const auto& [n, k] : {std::pair{1, 3}, {7, 50}, {50, 300}, {397, 21}}) {
         const Operand<T> a('C', n, k, random), b('N', k, n, random);
-        const T alpha = random.value<T>(), beta = k == 4 ? T{} : random.value<T>();
+        const T alpha = random.value<T>(), beta = k == 21 ? T{} : random.value<T>();
         Matrix<T> c(n, n, n + 1);
         if (!is_zero(beta)) c = triangle<false, T>(decode_uplo(uplo), n, random);
         const Matrix<T> before = c;

@@ -29,8 +29,9 @@ inline void fetch_along(const void* begin, const void* end, int64_t distance) {
 // Whether a band counts as narrow. Then it is read in another order than it lies in memory, which
 // pays longer where it comes from a cache.
 template <class T>
-constexpr bool is_narrow(int64_t n, int64_t ld, int64_t diagonals) {
-  constexpr int64_t size = sizeof(T), caches = 24 << 20, widest = Complex<T> ? 272 : 640;
+constexpr bool is_narrow(int64_t n, int64_t ld, int64_t diagonals,
+                         int64_t widest = Complex<T> ? 272 : 640) {
+  constexpr int64_t size = sizeof(T), caches = 24 << 20;
   return diagonals * size <= (n * ld * size > caches ? 144 : widest) &&
          (!fetch_distance<T>(n, ld) || ld < 2 * diagonals);
 }
@@ -127,16 +128,23 @@ struct NarrowBand {
     }
   }
 
-  // y := finish(start + alpha * A * x) for the rows top to bottom, at most `block`.
-  template <Taking taking, class Start, class Finish = Unchanged>
-  void multiply(int64_t top, int64_t bottom, int64_t columns, T alpha, const T* x, T* y,
+  // y := finish(start + alpha * A * x) for the rows top to bottom, at most `block`. A real alpha is
+  // 1: a complex one would make no number of an infinite x.
+  template <Taking taking, class Alpha, class Start, class Finish = Unchanged>
+  void multiply(int64_t top, int64_t bottom, int64_t columns, Alpha alpha, const T* x, T* y,
                 const Start& start, const Finish& finish = {}) const {
     using V = Vec<T>;
     constexpr int64_t group = 4 * width;
     T t[block + 21 * width];
     const int64_t first = std::max<int64_t>(top - upmost, 0),
                   end = std::min(bottom + last - upmost, columns);
-    for (int64_t j = first; j < end; ++j) t[j - first] = mul(x[j], Complex<T> ? alpha : -alpha);
+    for (int64_t j = first; j < end; ++j)
+      if constexpr (!Complex<T>)
+        t[j - first] = x[j] * -alpha;
+      else if constexpr (Complex<Alpha>)
+        t[j - first] = mul(x[j], alpha);
+      else
+        t[j - first] = x[j];
     const auto take = [&]<class V, int C>(int64_t i) {
       const int64_t next = i - upmost + (goes_down(taking) ? 0 : last);  // new column
       const T* const front = origin + i + next * (ld - 1);

@@ -86,7 +86,7 @@ struct BandTriangular {
     if (upper) {
       const NarrowBand<T> band{a.a + a.k, a.ld, -1, k - 1, ahead};
       return band.in_blocks(0, n, [&](int64_t top, int64_t bottom) {
-        band.template multiply<Taking::ascending>(top, bottom, n, T{1}, x, x, scaled);
+        band.template multiply<Taking::ascending>(top, bottom, n, Real<T>{1}, x, x, scaled);
       });
     }
     const NarrowBand<T> band{a.a, a.ld, k, k - 1, -ahead};
@@ -94,7 +94,7 @@ struct BandTriangular {
     for (int64_t end = n, top = whole; end > 0;
          end = top, top = std::max<int64_t>(top - band.block, 0))
       band.template multiply<Complex<T> ? Taking::descending : Taking::pairs_down>(
-          top, end, whole, T{1}, x, x, scaled);
+          top, end, whole, Real<T>{1}, x, x, scaled);
   }
   void solve_column(int64_t j) const {
     if (!unit) x[j] = divided(x[j], diagonal(j));

@@ -16,7 +16,7 @@ template <class T>
 struct PackedFactors {
   static constexpr int64_t most = 32768 / sizeof(T);
   static bool hold(int64_t m, int64_t n, int64_t k) {
-    return k > 0 && std::max({m, n, k}) <= least_depth && std::max(m, n) * k <= most;
+    return k > 0 && k <= least_depth && std::max(m, n) * k <= most;
   }
   alignas(64) T a[most], b[most];
 
@@ -125,7 +125,8 @@ bool triangular_in_one_block(Side side, Uplo uplo, Op op, Diag diag, int64_t m, 
                              const T* a, int64_t lda, T* b, int64_t ldb) {
   const int64_t k = side == Side::left ? m : n;
   const int64_t block = solve ? k : diagonal_block<T>(side, n, least_depth);
-  if (!PackedFactors<T>::hold(m, n, std::min(k, block)) || is_zero(alpha)) return false;
+  if (k > least_depth || !PackedFactors<T>::hold(m, n, std::min(k, block)) || is_zero(alpha))
+    return false;
   if (solve && diag == Diag::non_unit)
     for (int64_t i = 0; i < k; ++i)
       if (has_poor_reciprocal(a[i * (lda + 1)])) return false;
