@@ -128,6 +128,12 @@ void csr_to_skyline(const Int* job, Int m, const Csr<T, Int>& a, T* val, Int* st
   entries([&](int64_t line, int64_t distance, int64_t) {
     start[line + 1] = std::max<Int>(start[line + 1], distance + 1);
   });
+  int64_t all = base;  // pointers may be too narrow for it
+  for (int64_t line = 0; line < m; ++line) all += start[line + 1];
+  if (all > std::numeric_limits<Int>::max()) {
+    *info = 1;
+    return;
+  }
   add_up(m, base, start);
   if (job[5]) return;
   const int64_t count = start[std::max<Int>(m, 0)] - base;

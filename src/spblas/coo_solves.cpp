@@ -86,7 +86,7 @@ struct SortedRows {
             const Int r = a.row[i], c = a.column[i];
             if (beside(r)(c))
               take(r - t.base, i);
-            else if (r == c && !t.unit)
+            else if (r == c && !t.unit && uint64_t(r - t.base) < uint64_t(t.m))
               diagonal.data[r - t.base] = a.value[i];
           }
         },

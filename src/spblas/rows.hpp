@@ -139,7 +139,7 @@ using qel::add_scaled;  // beside the overloads that some storages bring
 template <class T>
 inline void add_identity(int64_t m, T alpha, const T* x, T* y) {
   map(
-      m, [=]<class V>(V& y, const V& x) { y = add_product<true>(y, x, splat<V>(alpha)); },
+      m, [=]<class V>(V& y, const V& x) { y = add_scaled(y, x, splat<V>(alpha)); },
       Strided<T>{y, 1}, Strided<const T>{x, 1});
 }
 

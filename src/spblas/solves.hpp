@@ -215,6 +215,8 @@ template <SumPlan order, Columns columns, bool conjugated, int count, class T, c
 [[gnu::noinline]] void solve_by_rows(Range rows, const Csr<T, Int>& a, TriangleRule t, Panel x) {
   using Part = typename Panel::Part;
   constexpr bool value_leads = std::same_as<Real<T>, float> || !conjugated;
+  // The row before, which the next one mostly waits for: from memory it would come later.
+  Part before[count] = {};
   for (int64_t k = rows.begin; k < rows.end; ++k) {
     const int64_t r = t.upper ? t.m - 1 - k : k;
     const Int own = r + t.base;
@@ -235,16 +237,31 @@ template <SumPlan order, Columns columns, bool conjugated, int count, class T, c
       } else if constexpr (columns == Columns::one) {
         // What was solved last comes last into the sum, which need not wait for it. The empty
         // statement keeps the compiler from forming the products in a vector, which would wait.
-        for (int64_t i = beside.count - 1; i >= 0; --i) {
+        const bool next = k > rows.begin && beside.count > 0 && beside.column[0] == own + 1;
+        for (int64_t i = beside.count - 1; i >= next; --i) {
           add_terms<false, false, conjugated>(beside, i, i + 1, 1, x, sums);
           asm volatile("");
         }
+        if (next)
+          sums[0] =
+              add_product<false>(sums[0], before[0],
+                                 splat<Part>(conjugated ? conj(beside.value[0]) : beside.value[0]));
       } else {
         add_terms<false, false, conjugated>(beside, 0, beside.count, 1, x, sums);
       }
     } else {
       const Row<T, Int> row = a[r];
       int64_t i = 0;
+      if constexpr (columns == Columns::one) {
+        for (; i < row.count && row.column[i] < own - 1; ++i)
+          add_terms<true, value_leads, conjugated>(row, i, i + 1, 1, x, sums);
+        if (i < row.count && row.column[i] == own - 1 && k > rows.begin) {
+          const Part value = splat<Part>(conjugated ? conj(row.value[i]) : row.value[i]);
+          sums[0] = value_leads ? add_product<true>(sums[0], value, before[0])
+                                : add_product<true>(sums[0], before[0], value);
+          ++i;
+        }
+      }
       for (; i < row.count && row.column[i] < own; ++i)
         add_terms<true, value_leads, conjugated>(row, i, i + 1, 1, x, sums);
       if (i < row.count && row.column[i] == own) diagonal = row.value[i];
@@ -262,6 +279,7 @@ template <SumPlan order, Columns columns, bool conjugated, int count, class T, c
           solved = scaled(solved, inverse);
       }
       store(x.at(own, p), solved);
+      before[p] = solved;
     }
   }
 }
@@ -312,6 +330,39 @@ template <int count, class T, class Int, class Panel>
 [[gnu::noinline]] void solve_by_columns(Range rows, const Csr<T, Int>& a, TriangleRule t,
                                         Fours fours, Panel x) {
   using Part = typename Panel::Part;
+  if constexpr (count == 1 && std::same_as<Panel, SeparateColumns<T>> && !Complex<T>) {
+    // What reaches the row that comes next stays in a register: from memory it would come later.
+    const Int step = t.upper ? 1 : -1;
+    T next{};
+    bool known = false;
+    for (int64_t k = rows.begin; k < rows.end; ++k) {
+      const int64_t r = t.upper ? k : t.m - 1 - k;
+      const Int own = r + t.base;
+      auto [beside, diagonal] = half(a[r], own, t.upper);
+      T solved = known ? next : *x.at(own, 0);
+      if (!t.unit) solved /= diagonal;
+      if (!t.unit || known) *x.at(own, 0) = solved;
+      const T factor[1] = {-solved};
+      const int64_t near = t.upper ? 0 : beside.count - 1;
+      known = k + 1 < rows.end && beside.count > 0 && beside.column[near] == own + step &&
+              !(beside.count > 1 && beside.column[near + step] == own + step);
+      if (known) {
+        next = fma(beside.value[near], factor[0], *x.at(own + step, 0));
+        if (t.upper) ++beside.value, ++beside.column;
+        --beside.count;
+      }
+      const T* const value = beside.value;
+      const Int* const column = beside.column;
+      T* const y = x.at(0, 0);
+      if (t.upper)
+        for (int64_t i = 0; i < beside.count; ++i)
+          y[column[i]] = fma(factor[0], value[i], y[column[i]]);
+      else
+        for (int64_t i = beside.count - 1; i >= 0; --i)
+          y[column[i]] = fma(factor[0], value[i], y[column[i]]);
+    }
+    return;
+  }
   for (int64_t k = rows.begin; k < rows.end; ++k) {
     const int64_t r = t.upper ? k : t.m - 1 - k;
     const Int own = r + t.base;

@@ -185,8 +185,7 @@ void add_plainly(const Product& p, T alpha, const std::vector<Entry<T>>& entries
   }
   if (unit)
     for (int64_t i = 0; i < y.rows(); ++i)
-      for (int64_t j = 0; j < y.columns(); ++j)
-        y(i, j) = add_product<true>(y(i, j), x(i, j), alpha);
+      for (int64_t j = 0; j < y.columns(); ++j) y(i, j) = add_scaled(y(i, j), x(i, j), alpha);
 }
 
 TYPED_TEST(CooKernels, round_as_stated_in_every_column) {

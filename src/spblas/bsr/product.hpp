@@ -56,6 +56,7 @@ void multiply_dense(Shape shape, Codes codes, const Int* m, const Int* n, const 
   }
   if (*m < 1 || *lb < 1) return;
   const int64_t columns = by_columns && (shape == triangular || !has_op) ? 1 : *n;
+  if (columns < 1) return;
   const bool vector = columns == 1 && !general_by_columns;
   const int64_t b_step = vector ? 1 : *ldb, c_step = vector ? 1 : *ldc;
   const auto dense = [](auto* at, int64_t step) {

@@ -27,9 +27,12 @@ template <bool by_columns, class T, class Int>
   const bool conjugated = is_conjugated(v.op);
   b -= v.base * (by_columns ? 1 : ldb);
   if constexpr (by_columns)
-    for_panels<true, 4>({0, *m}, given, b, ldb, c, ldc, [&]<int count>(Range rows, auto x, auto y) {
-      conjugated ? gather_rows<Complex<T>, count>(rows, a, alpha, x, y, beta)
-                 : gather_rows<false, count>(rows, a, alpha, x, y, beta);
+    for_groups<true>(a, *m, given, [&](Range columns) {
+      for_panels<true, 4>({0, *m}, columns, b, ldb, c, ldc,
+                          [&]<int count>(Range rows, auto x, auto y) {
+                            conjugated ? gather_rows<Complex<T>, count>(rows, a, alpha, x, y, beta)
+                                       : gather_rows<false, count>(rows, a, alpha, x, y, beta);
+                          });
     });
   else
     (is_special<T>(*n)

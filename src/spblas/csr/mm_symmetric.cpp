@@ -15,11 +15,13 @@ template <bool by_columns, class T, class Int>
   const MirroredTriangle mirror{v.upper, v.unit, conjugated, mirror_conjugated, !by_columns};
   scale_columns<by_columns>(*m, columns, beta, c, ldc);
   const auto multiply = [&]<bool value_leads>() {
-    for_panels<by_columns, by_columns || Complex<T> ? 4 : 8>(
-        {0, *m}, columns, b - v.base * (by_columns ? 1 : ldb), ldb,
-        c - v.base * (by_columns ? 1 : ldc), ldc, [&]<int count>(Range rows, auto x, auto y) {
-          mirror_triangle<value_leads, count>(rows, a, v.base, mirror, alpha, x, y);
-        });
+    for_groups<by_columns>(a, *m, columns, [&](Range group) {
+      for_panels<by_columns, by_columns || Complex<T> ? 4 : 8>(
+          {0, *m}, group, b - v.base * (by_columns ? 1 : ldb), ldb,
+          c - v.base * (by_columns ? 1 : ldc), ldc, [&]<int count>(Range rows, auto x, auto y) {
+            mirror_triangle<value_leads, count>(rows, a, v.base, mirror, alpha, x, y);
+          });
+    });
   };
   if constexpr (by_columns || !Complex<T>)
     multiply.template operator()<std::same_as<Real<T>, double>>();

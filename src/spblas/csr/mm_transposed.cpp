@@ -12,11 +12,13 @@ template <bool by_columns, class T, class Int>
   scale_columns<by_columns>(*k, columns, beta, c, ldc);
   c -= v.base * (by_columns ? 1 : ldc);
   const auto multiply = [&](auto shape) {
-    for_panels<by_columns, by_columns || Complex<T> ? 4 : 8>(
-        {0, *m}, columns, b, ldb, c, ldc, [&]<int count>(Range rows, auto x, auto y) {
-          scatter_rows<count>(rows, a, v.base, shape, is_conjugated(v.op), alpha, x, y,
-                              scatter_order<T, Int>(v));
-        });
+    for_groups<by_columns>(a, *m, columns, [&](Range group) {
+      for_panels<by_columns, by_columns || Complex<T> ? 4 : 8>(
+          {0, *m}, group, b, ldb, c, ldc, [&]<int count>(Range rows, auto x, auto y) {
+            scatter_rows<count>(rows, a, v.base, shape, is_conjugated(v.op), alpha, x, y,
+                                scatter_order<T, Int>(v));
+          });
+    });
   };
   v.shape == Shape::general ? multiply(Everything{}) : multiply(OneTriangle{v.upper, v.unit});
 }

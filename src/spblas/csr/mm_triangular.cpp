@@ -15,11 +15,13 @@ template <bool by_columns, class T, class Int>
   const OneTriangle triangle{v.upper, v.unit || anti};
   const T* const x = b - v.base * (by_columns ? 1 : ldb);
   const auto add = [&]<SumPlan order>() {
-    for_panels<by_columns, Complex<T> || by_columns ? 4 : 8>(
-        rows, columns, x, ldb, c, ldc, [&]<int count>(Range some, auto from, auto to) {
-          add_triangle<order, count>(some, a, v.base, triangle, v.unit, conjugated, alpha, from, to,
-                                     beta);
-        });
+    for_groups<by_columns>(a, *m, columns, [&](Range group) {
+      for_panels<by_columns, Complex<T> || by_columns ? 4 : 8>(
+          rows, group, x, ldb, c, ldc, [&]<int count>(Range some, auto from, auto to) {
+            add_triangle<order, count>(some, a, v.base, triangle, v.unit, conjugated, alpha, from,
+                                       to, beta);
+          });
+    });
   };
   constexpr auto order = row_order<T, Int>;
   if (v.base == 0)
@@ -30,10 +32,12 @@ template <bool by_columns, class T, class Int>
                : add.template operator()<order(by_columns, 1, false)>();
   if (!anti) return;
   c -= v.base * (by_columns ? 1 : ldc);
-  for_panels<by_columns, 8>(
-      rows, columns, x, ldb, c, ldc, [&]<int count>(Range some, auto from, auto to) {
-        subtract_transpose<count>(some, a, v.base, triangle, conjugated, alpha, from, to);
-      });
+  for_groups<by_columns>(a, *m, columns, [&](Range group) {
+    for_panels<by_columns, 8>(
+        rows, group, x, ldb, c, ldc, [&]<int count>(Range some, auto from, auto to) {
+          subtract_transpose<count>(some, a, v.base, triangle, conjugated, alpha, from, to);
+        });
+  });
 }
 
 }  // namespace

@@ -71,8 +71,12 @@ Int multiply_transposed(Pass pass, bool conjugated, int64_t m, int64_t k, int64_
   if (t.info) return t.info;
   if (pass == Pass::count) {
     const Int refused = multiply(pass, k, t.rows(), b, n, c, 0);
-    if (!refused) add_up(k, 1, c.start);
-    return refused;
+    if (refused) return refused;
+    int64_t next = 1;  // more than a pointer holds is too much for any array
+    for (int64_t r = 0; r < k; ++r)
+      if ((next += c.start[r + 1]) > std::numeric_limits<Int>::max()) return r + 1;
+    add_up(k, 1, c.start);
+    return 0;
   }
   if (nonzero) {
     if (pass == Pass::fill) c.room = std::numeric_limits<Int>::max();

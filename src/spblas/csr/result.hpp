@@ -69,7 +69,7 @@ struct Transposed {
   core::Work<T> value;
   Int info = 0;
   Transposed(int64_t m, int64_t n, const Csr<T, Int>& a, bool conjugated, bool values)
-      : count(m > 0 ? int64_t{a.end[m - 1]} - a.begin[0] : 0),
+      : count(entries(m, a)),
         start(std::max<int64_t>(n, 0) + 1, 128),
         column(count, 128),
         value(values ? count : 0, 128) {
@@ -84,6 +84,14 @@ struct Transposed {
     });
   }
   Csr<T, Int> rows() const { return {value.data, column.data, start.data, start.data + 1}; }
+
+ private:
+  // Rows that end before they begin are empty, so the last end does not tell.
+  static int64_t entries(int64_t m, const Csr<T, Int>& a) {
+    int64_t count = 0;
+    for (int64_t r = 0; r < m; ++r) count += std::max<int64_t>(a[r].count, 0);
+    return count;
+  }
 };
 
 }  // namespace qel::spblas
