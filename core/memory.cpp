@@ -88,9 +88,9 @@ constinit Drawer drawer;
 const int forks =
     pthread_atfork([] { drawer.lock(); }, [] { drawer.unlock(); }, [] { drawer.unlock(); });
 
-// Blocks that are too large to be kept ask for pages of 2 MiB, which are mapped much faster.
+// Large blocks ask for pages of 2 MiB, which are mapped much faster.
 void* allocate_afresh(size_t bytes, size_t alignment) {
-  constexpr size_t page = 2 << 20, large = 64 << 20;
+  constexpr size_t page = 2 << 20, large = 4 << 20;
   if (bytes <= large || bytes > PTRDIFF_MAX) return std::aligned_alloc(alignment, bytes);
   const size_t whole = (bytes + page - 1) / page * page;
   void* const block = std::aligned_alloc(std::max(alignment, page), whole);

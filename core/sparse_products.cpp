@@ -60,7 +60,8 @@ SparseStatus add(SparseOp op, const SparseMatrixHandle<Int>* a, T alpha,
   };
   using K = Kernels<T, Int>;
   QEL_TRY((build<T, Int>(
-      SparseProductStage::whole, true, c, [&](auto& own) { return own.make(c.cols, c.cols); },
+      SparseProductStage::whole, true, c, stored(l) + stored(r),
+      [&](auto& own) { return own.make(c.cols, c.cols); },
       [&](auto& own, Int first, Int last, Int* size) {
         for (Int i = first; i < last; ++i) {
           const Row<T, Int> own_row = x[i], other = y[i];
@@ -130,7 +131,8 @@ SparseStatus syrkd(SparseOp op, const SparseMatrixHandle<Int>* a, T alpha, T bet
   QEL_TRY(turned.find(*a, true, true));
   const Factor<T, Int> t = turned.rows();
   return for_rows<Scratch<T, Int>>(
-      n, [&](auto& own) { return own.make(0, turned.record->rows); },
+      n, terms_of(*rows.record, *turned.record),
+      [&](auto& own) { return own.make(0, turned.record->rows); },
       [&](auto& own, int64_t first, int64_t last) {
         const auto call = [&](auto kernel) {
           kernel(first, last, n, MATRIX(x), MATRIX(t), own.passed.data, alpha, beta, c, ldc);
@@ -152,7 +154,8 @@ SparseStatus syprd(SparseOp op, const SparseMatrixHandle<Int>* a, const T* b, Ma
   const Factor<T, Int> x = rows.rows();
   using K = Kernels<T, Int>;
   return for_rows<Scratch<T, Int>>(
-      n, [&, k = k](auto& own) { return own.make(0, 0, 0, k); },
+      n, (stored(*rows.record) + n) * (k + n),
+      [&, k = k](auto& own) { return own.make(0, 0, 0, k); },
       [&, n = n, k = k](auto& own, int64_t first, int64_t last) {
         const auto call = [&](auto kernel) {
           kernel(first, last, n, k, MATRIX(x), b, ldb, alpha, beta, c, ldc, own.value.data);

@@ -106,9 +106,10 @@ struct Scratch {
 };
 
 // take(own, first, last) for some rows at a time, in ascending order for each thread, whose work
-// memory make(own) prepares. Where that is refused, the others do its share.
+// memory make(own) prepares. A thread more has to have some terms to pay. Where that is refused,
+// the others do its share.
 template <class Own, class Make, class Take>
-SparseStatus for_rows(int64_t rows, const Make& make, const Take& take) {
+SparseStatus for_rows(int64_t rows, int64_t terms, const Make& make, const Take& take) {
   static constexpr int64_t some = 64;
   struct Call {
     int64_t rows;
@@ -124,9 +125,17 @@ SparseStatus for_rows(int64_t rows, const Make& make, const Take& take) {
       call.take(own, r, std::min(r + some, call.rows));
     return 0;
   };
-  const int64_t threads = std::min<int64_t>(core::qel_serv_max_threads(), (rows - 1) / some + 1);
+  const int64_t threads =
+      std::min<int64_t>({core::qel_serv_max_threads(), (rows - 1) / some + 1, terms / 16384 + 1});
   if (threads < 2 || core::qel_serv_run_threads(threads, work, &call) < 0) work(0, 1, &call);
   return call.next < rows ? SparseStatus::no_memory : SparseStatus::success;
+}
+
+// About how many products of single elements A * B takes.
+template <class Int>
+int64_t terms_of(const MatrixRecord<Int>& a, const MatrixRecord<Int>& b) {
+  const int64_t size = a.block_size;
+  return stored(a) * size * size * size * (stored(b) / std::max<int64_t>(b.rows, 1) + 1);
 }
 
 using Stage = SparseProductStage;
@@ -138,17 +147,18 @@ constexpr bool has_values(Stage s) { return s == Stage::whole || s == Stage::fin
 // values) writes columns, unless these stand, and values. Without `allocate` only arrays that C has
 // are filled.
 template <class T, class Int, class Make, class Count, class Fill>
-SparseStatus build(Stage stage, bool allocate, MatrixRecord<Int>& c, const Make& make,
-                   const Count& count, const Fill& fill) {
+SparseStatus build(Stage stage, bool allocate, MatrixRecord<Int>& c, int64_t terms,
+                   const Make& make, const Count& count, const Fill& fill) {
   using enum SparseStatus;
   const int64_t rows = c.rows;
   if (!finishes(stage)) {
     if (!c.row_begin.data && !c.row_begin.make((rows + 1) * sizeof(Int))) return no_memory;
     Int* const size = c.row_begin.data;
     std::fill_n(size, rows + 1, Int{});
-    QEL_TRY((for_rows<Scratch<T, Int>>(rows, make, [&](auto& own, int64_t first, int64_t last) {
-      count(own, Int(first), Int(last), size);
-    })));
+    QEL_TRY(
+        (for_rows<Scratch<T, Int>>(rows, terms, make, [&](auto& own, int64_t first, int64_t last) {
+          count(own, Int(first), Int(last), size);
+        })));
     int64_t all = c.index_base;
     for (int64_t r = 0; r < rows; ++r) all += size[r + 1];
     if (all > std::numeric_limits<Int>::max()) return no_memory;
@@ -166,7 +176,7 @@ SparseStatus build(Stage stage, bool allocate, MatrixRecord<Int>& c, const Make&
   if (stands && !values) return success;
   const Result<T, Int> result{c.index_base, static_cast<T*>(c.values.data), c.col_index.data,
                               c.row_begin.data};
-  return for_rows<Scratch<T, Int>>(rows, make, [&](auto& own, int64_t first, int64_t last) {
+  return for_rows<Scratch<T, Int>>(rows, terms, make, [&](auto& own, int64_t first, int64_t last) {
     fill(own, Int(first), Int(last), result, stands, values);
   });
 }

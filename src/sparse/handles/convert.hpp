@@ -164,9 +164,23 @@ std::unique_ptr<MatrixRecord<Int>> sorted(const MatrixRecord<Int>& m, SparseValu
   result->nnz = int64_t{result->row_end.data[rows - 1]} - base;
   return result;
 }
+// Whether rows lie one behind the other from the first place on, with all columns in the matrix.
+template <class Int>
+bool is_compressed(const MatrixRecord<Int>& m) {
+  if (!m.rows || !m.col_index.data || !m.contiguous() || m.row_begin.data[0] != m.index_base)
+    return false;
+  const Int* const begin = m.row_begin.data;
+  bool whole = true;
+  for (Int r = 0; r < m.rows; ++r) whole &= begin[r] <= begin[r + 1];
+  const Int* const column = m.col_index.data;
+  using U = std::make_unsigned_t<Int>;
+  for (int64_t i = 0, n = stored(m); i < n; ++i) whole &= U(column[i] - m.index_base) < U(m.cols);
+  return whole;
+}
 template <class Int>
 std::unique_ptr<MatrixRecord<Int>> compressed(const MatrixRecord<Int>& m, SparseValueType type,
                                               bool transposed) {
+  if (!transposed && is_compressed(m)) return copied(m, type);
   return transposed ? sorted<true>(m, type) : sorted<false>(m, type);
 }
 

@@ -212,7 +212,7 @@ SparseStatus multiply_dense(SparseOp op, const SparseMatrixHandle<Int>* a,
       scaled_product(size, l.col_major_blocks, r.col_major_blocks, by_columns, T{1}, ldc);
   struct None {};
   return for_rows<None>(
-      l.rows, [](None&) { return true; },
+      l.rows, terms_of(l, r) + l.rows * columns * size / 8, [](None&) { return true; },
       [&](const None&, int64_t first, int64_t last) {
         const int64_t height = (last - first) * size;
         by_columns ? scale(height, columns, T{}, c + first * size, ldc)

@@ -51,8 +51,9 @@ SparseStatus multiply_handles(SparseOp op_a, const SparseMatrixHandle<Int>& a, S
   c.col_major_blocks = l.col_major_blocks && r.col_major_blocks;
   if (finishes(stage) || !allocate) QEL_TRY(go_on_from<T>(result, c));
   const Factor<T, Int> x = left.rows(), y = right.rows();
+  std::atomic<bool> fits = true;
   QEL_TRY((build<T, Int>(
-      stage, allocate, c, [&](auto& own) { return own.make(r.cols); },
+      stage, allocate, c, terms_of(l, r), [&](auto& own) { return own.make(r.cols); },
       [&](auto& own, Int first, Int last, Int* size) {
         count<Int>(first, last, own.place.data - y.base, left.pattern(), right.pattern(), size);
       },
@@ -62,12 +63,15 @@ SparseStatus multiply_handles(SparseOp op_a, const SparseMatrixHandle<Int>& a, S
                                    l.col_major_blocks, r.col_major_blocks, c.col_major_blocks}};
           return std::pair(product, product);
         };
-        with_cells<T>(c.block_size == 1, stands, values, blocks,
-                      [&](auto structure_stands, const auto& cells, const auto&) {
-                        multiply<structure_stands.value>(first, last, own.place.data - y.base, x, y,
-                                                         to, Int(to.base - y.base), cells);
-                      });
+        with_cells<T>(
+            c.block_size == 1, stands, values, blocks,
+            [&](auto structure_stands, const auto& cells, const auto&) {
+              if (!multiply<structure_stands.value>(first, last, own.place.data - y.base, x, y, to,
+                                                    Int(to.base - y.base), cells))
+                fits = false;
+            });
       })));
+  if (!fits) return invalid_value;  // C has been counted for other matrices
   result.value_type = a.value_type, result.format = a.format, result.may_copy = a.may_copy;
   replace(result, std::move(c));
   return success;
@@ -139,8 +143,9 @@ SparseStatus multiply_symmetric(SparseOp op, const SparseMatrixHandle<Int>& a,
   if (b) m = left.rows_of(*whole, static_cast<const T*>(whole->values.data));
   const Int inner_size = b ? l.cols : 0;
   const int64_t area = int64_t{c.block_size} * c.block_size;
+  std::atomic<bool> fits = true;
   QEL_TRY((build<T, Int>(
-      stage, true, c,
+      stage, true, c, b ? terms_of(l, *whole) + terms_of(*whole, r) : terms_of(l, r),
       [&](auto& own) {
         return own.make(std::max(l.rows, inner_size), r.rows, inner_size, inner_size * area);
       },
@@ -157,17 +162,18 @@ SparseStatus multiply_symmetric(SparseOp op, const SparseMatrixHandle<Int>& a,
         const auto blocks = [&] {
           return triple_blocks<T>(c.block_size, l.col_major_blocks, c.col_major_blocks);
         };
-        with_cells<T>(
-            c.block_size == 1, stands, values, blocks,
-            [&](auto structure_stands, const auto& inner, const auto& outer) {
-              constexpr bool s = structure_stands.value;
-              if (b)
-                multiply_triple<s>(first, last, own.place.data, own.passed.data, own.column.data,
-                                   own.value.data, x, m, t, to, inner, outer);
-              else
-                multiply_upper<s>(first, last, own.place.data, own.passed.data, x, t, to, outer);
-            });
+        with_cells<T>(c.block_size == 1, stands, values, blocks,
+                      [&](auto structure_stands, const auto& inner, const auto& outer) {
+                        constexpr bool s = structure_stands.value;
+                        if (!(b ? multiply_triple<s>(first, last, own.place.data, own.passed.data,
+                                                     own.column.data, own.value.data, x, m, t, to,
+                                                     inner, outer)
+                                : multiply_upper<s>(first, last, own.place.data, own.passed.data, x,
+                                                    t, to, outer)))
+                          fits = false;
+                      });
       })));
+  if (!fits) return invalid_value;  // C has been counted for other matrices
   result.value_type = a.value_type, result.format = a.format, result.may_copy = a.may_copy;
   replace(result, std::move(c));
   return success;

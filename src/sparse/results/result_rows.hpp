@@ -134,10 +134,12 @@ struct Result {
 };
 
 // Rows of C from the row that left(r) gives and the rows that its columns name in right(r). `place`
-// is negative before and -1 after. Where the structure stands only values are written, anew.
+// is negative before and -1 after. Where the structure stands only values are written, anew. False
+// when C has been counted for other rows.
 template <bool structure_stands, class T, class Int, class Cells, class Left, class Right>
-inline void write_rows(Int first, Int last, Int* place, Int shift, const Result<T, Int>& c,
+inline bool write_rows(Int first, Int last, Int* place, Int shift, const Result<T, Int>& c,
                        const Cells& cells, const Left& left, const Right& right) {
+  bool fits = true;
   for (int64_t r = first; r < last; ++r) {
     const int64_t at = int64_t{c.start[r]} - c.base, room = int64_t{c.start[r + 1]} - c.start[r];
     T* const value = c.value + at * cells.scale;
@@ -146,31 +148,32 @@ inline void write_rows(Int first, Int last, Int* place, Int shift, const Result<
     if constexpr (structure_stands) {  // its columns may have been sorted since
       for (int64_t i = 0; i < room; ++i) place[column[i] - shift] = i;
       std::fill_n(value, room * cells.scale, -T{});  // a sum from -0 is its first term
-      multiply_row(row, right(r), place, 0, 0, column, cells(value));
+      fits &= multiply_row(row, right(r), place, 0, 0, column, cells(value)) == 0;
       for (int64_t i = 0; i < room; ++i) place[column[i] - shift] = -1;
     } else {
-      const int64_t count =
-          std::min(multiply_row(row, right(r), place, 0, room, column, cells(value)), room);
-      for (int64_t i = 0; i < count; ++i) place[column[i]] = -1, column[i] += shift;
+      const int64_t found = multiply_row(row, right(r), place, 0, room, column, cells(value));
+      fits &= found == room;
+      for (int64_t i = 0; i < std::min(found, room); ++i) place[column[i]] = -1, column[i] += shift;
     }
   }
+  return fits;
 }
 
 template <bool stands, class T, class Int, class Cells>
-void multiply(Int first, Int last, Int* place, const Factor<T, Int>& a, const Factor<T, Int>& b,
+bool multiply(Int first, Int last, Int* place, const Factor<T, Int>& a, const Factor<T, Int>& b,
               const Result<T, Int>& c, Int shift, const Cells& cells) {
   const Entries left = a.rows(0, cells.scale), right = b.rows(a.base, cells.scale);
-  write_rows<stands>(
+  return write_rows<stands>(
       first, last, place, shift, c, cells,
       [&](int64_t r) { return left[r]; }, [&](int64_t) -> const auto& { return right; });
 }
 
 // A * T from the diagonal on.
 template <bool stands, class T, class Int, class Cells>
-void multiply_upper(Int first, Int last, Int* place, Int* passed, const Factor<T, Int>& a,
+bool multiply_upper(Int first, Int last, Int* place, Int* passed, const Factor<T, Int>& a,
                     const Factor<T, Int>& t, const Result<T, Int>& c, const Cells& cells) {
   const Entries left = a.rows(0, cells.scale), right = t.rows(a.base, cells.scale);
-  write_rows<stands>(
+  return write_rows<stands>(
       first, last, place - t.base, Int(c.base - t.base), c, cells,
       [&](int64_t r) { return left[r]; },
       [&](int64_t r) {
@@ -195,13 +198,13 @@ struct WorkRow {
 
 // A * B * T from the diagonal on.
 template <bool stands, class T, class Int, class Cells>
-void multiply_triple(Int first, Int last, Int* place, Int* passed, Int* row_column, T* row,
+bool multiply_triple(Int first, Int last, Int* place, Int* passed, Int* row_column, T* row,
                      const Factor<T, Int>& a, const Factor<T, Int>& b, const Factor<T, Int>& t,
                      const Result<T, Int>& c, const Cells& inner, const Cells& outer) {
   const Entries left = a.rows(0, inner.scale), middle = b.rows(a.base, inner.scale),
                 right = t.rows(b.base, inner.scale);
   const WorkRow<T, Int, Cells> product{place - b.base, row_column, row, inner};
-  write_rows<stands>(
+  return write_rows<stands>(
       first, last, place - t.base, Int(c.base - t.base), c, outer,
       [&](int64_t r) { return product(left[r], middle); },
       [&](int64_t r) {
