@@ -117,7 +117,11 @@ struct Smoother : Kernels<T, Int> {
 
   // x := alpha * x, and a step.
   SparseStatus lu(Task task, T alpha, const T* b, T* x) const {
-    const auto* rows = static_cast<const LuRows<T, Int>*>(a.plan({task, SparseOp::none, general}));
+    const Plan* plan = a.plan({task, SparseOp::none, general});
+    if (!plan && a.format == SparseFormat::csr)  // the other smoother's is the same
+      plan =
+          a.plan({task == Task::symgs ? Task::lu_smoother : Task::symgs, SparseOp::none, general});
+    const auto* rows = static_cast<const LuRows<T, Int>*>(plan);
     LuRows<T, Int> made;
     if (!rows) {
       if (const SparseStatus status = made.prepare(a); status != success) return status;
@@ -141,10 +145,14 @@ struct Smoother : Kernels<T, Int> {
   }
 
   SparseStatus sor(bool unit, T omega, T alpha, const T* b, T* x) const {
-    int64_t found = 0;  // rows with a diagonal
-    if (!unit)
-      for_entries<false>(m, [&](int64_t r, int64_t c, int64_t) { found += c == r && r == found; });
-    if (!unit && found < m.rows) return invalid_value;
+    const Int* const column = m.col_index.data;
+    for (int64_t r = 0; r < m.rows && !unit; ++r) {
+      const int64_t from = int64_t{m.row_begin.data[r]} - m.index_base,
+                    to = int64_t{m.ends()[r]} - m.index_base;
+      const Int own = r + m.index_base;
+      if (from >= to || std::find(column + from, column + to, own) == column + to)
+        return invalid_value;
+    }
     return SparseStatus(this->csr_seq_fw_sor_def(m.rows, nullptr, alpha, omega, unit, m.index_base,
                                                  m.row_begin.data, m.ends(), m.col_index.data,
                                                  values, x, b));

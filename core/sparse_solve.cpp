@@ -10,8 +10,6 @@ using namespace qel;
 using namespace qel::sparse;
 
 #define FOR_KERNELS(M, w, Int, p, T)                               \
-  M(int32_t, csr_ntl_sv_ker, w, p, QEL_SPARSE_SV_ROW(T, Int))      \
-  M(int32_t, csr_ntu_sv_ker, w, p, QEL_SPARSE_SV_ROW(T, Int))      \
   M(int32_t, csr_ntd_sv_ker, w, p, QEL_SPARSE_SV_DIAGONAL(T, Int)) \
   M(int32_t, bsr_ntl_sv_ker, w, p, QEL_SPARSE_BSR_SV_ROW(T, Int))  \
   M(int32_t, bsr_ntu_sv_ker, w, p, QEL_SPARSE_BSR_SV_ROW(T, Int))  \
@@ -36,7 +34,7 @@ struct Shape {
     using Kind = SparseMatrixKind;
     const Kind kind = matrix.matrix_kind;
     diagonal = kind == Kind::diagonal || kind == Kind::block_diagonal;
-    by_columns = a.format == SparseFormat::csc && !turned && !diagonal;
+    by_columns = !blocks && (a.format == SparseFormat::csc) != turned && !diagonal;
     whole = blocks && (kind == Kind::block_triangular || kind == Kind::block_diagonal);
   }
 };
@@ -153,6 +151,43 @@ struct Solve : Kernels<T, Int> {
     for (int64_t i = 0; i < n; ++i) x[i] = conj(x[i]);
   }
 
+  static constexpr int64_t strip = 8;
+  bool in_strips() const { return !shape.blocks && !shape.diagonal; }
+  // Up to `strip` columns at once, which lie side by side; x may be b.
+  template <class Count>
+  void columns(Count count, const T* b, int64_t ldb, T* x, int64_t ldx) const {
+    const auto own = [this](T a) { return conjugated ? conj(a) : a; };
+    if (shape.by_columns)
+      for (int64_t i = 0; i < m.rows; ++i)
+        for (int64_t j = 0; j < count; ++j) x[i * ldx + j] = mul(alpha, b[i * ldb + j]);
+    for (int64_t k = 0; k < m.rows; ++k) {
+      const int64_t r = rows.order.data[k], at = rows.at.data[r];
+      const int64_t begin = m.row_begin.data[r] - m.index_base,
+                    end = m.row_end.data[r] - m.index_base;
+      const bool behind = shape.upper != shape.by_columns;
+      const int64_t from = behind ? at + rows.has_diagonal(r) : begin, to = behind ? end : at;
+      T left[strip];
+      for (int64_t j = 0; j < count; ++j)
+        left[j] = shape.by_columns ? x[r * ldx + j] : mul(alpha, b[r * ldb + j]);
+      const auto divide = [&] {
+        for (int64_t j = 0; j < count && !shape.unit; ++j)
+          left[j] = quotient(left[j], own(values[at]));
+        for (int64_t j = 0; j < count; ++j) x[r * ldx + j] = left[j];
+      };
+      if (shape.by_columns) divide();
+      for (int64_t p = from; p < to; ++p) {
+        T* const other = x + (m.col_index.data[p] - m.index_base) * ldx;
+        const T value = -own(values[p]);
+        if (shape.by_columns)
+          for (int64_t j = 0; j < count; ++j)
+            other[j] = add_product<true>(other[j], value, left[j]);
+        else
+          for (int64_t j = 0; j < count; ++j) left[j] = add_product<true>(left[j], value, other[j]);
+      }
+      if (!shape.by_columns) divide();
+    }
+  }
+
  private:
   void solve(T factor, const T* b, T* x) const {
     if (shape.diagonal)
@@ -161,15 +196,37 @@ struct Solve : Kernels<T, Int> {
       solve_by_columns(factor, b, x);
     else if (shape.upper)
       shape.blocks ? solve_blocks(this->bsr_ntu_sv_ker, m.row_end.data, factor, b, x)
-                   : solve_rows(this->csr_ntu_sv_ker, m.row_end.data, factor, b, x);
+                   : solve_rows<true>(factor, b, x);
     else
       shape.blocks ? solve_blocks(this->bsr_ntl_sv_ker, m.row_begin.data, factor, b, x)
-                   : solve_rows(this->csr_ntl_sv_ker, m.row_begin.data, factor, b, x);
+                   : solve_rows<false>(factor, b, x);
   }
-  void solve_rows(const auto& kernel, const Int* ends, T factor, const T* b, T* x) const {
-    for (Int k = 0; k < m.rows; ++k)
-      kernel(shape.unit, k, factor, values, m.col_index.data, ends, rows.order.data, rows.at.data,
-             b, x, m.index_base);
+  // What csr_ntl_sv_ker and csr_ntu_sv_ker do for a row, without a call for each.
+  template <bool upper>
+  [[gnu::flatten]] void solve_rows(T alpha, const T* b, T* x) const {
+    const Int base = m.index_base;
+    const T* const solved = x - base;
+    const Int* const columns = m.col_index.data;
+    for (int64_t k = 0; k < m.rows; ++k) {
+      const int64_t r = upper ? m.rows - 1 - k : k, diagonal = rows.at.data[r];
+      int64_t from, to;
+      if (upper) {
+        to = int64_t{m.row_end.data[r]} - base;
+        from = diagonal < to && columns[diagonal] - base == r ? diagonal + 1 : diagonal;
+      } else {
+        from = int64_t{m.row_begin.data[r]} - base, to = diagonal;
+      }
+      const Row<T, Int> row{values + from, columns + from, to - from};
+      fetch_next(row, upper);
+      T left = std::same_as<T, ComplexDouble> ? rounded_product(alpha, b[r]) : mul(alpha, b[r]);
+      if constexpr (Complex<T>)
+        left = subtract_in_four(row, solved, left);
+      else if constexpr (std::same_as<T, double>)
+        left = subtract_fours<upper>(row, solved, left);
+      else
+        left = subtract<in_lanes<T>(8), upper>(row, solved, left);
+      store_whole(x + r, shape.unit ? left : quotient(left, values[diagonal]));
+    }
   }
   // Each unknown leaves the later ones as soon as it is found.
   void solve_by_columns(T factor, const T* b, T* x) const {
@@ -255,7 +312,9 @@ SparseStatus solve(SparseOp operation, const SparseMatrixDescriptor* descriptor,
   return with_solve(operation, matrix, *a, alpha, a->plan({Task::trsv, operation, matrix}), work);
 }
 
-// Column by column; those of a matrix by rows go through a vector of their own.
+// Some columns at once, by rows: those of a matrix by columns go through a strip of their own.
+// Blocks and diagonals take one column after the other, in a vector of their own if they lie by
+// rows.
 template <class T, class Int>
 SparseStatus solve_columns(SparseOp operation, const SparseMatrixDescriptor* descriptor,
                            const SparseMatrixHandle<Int>* a, T alpha, MatrixLayout layout,
@@ -269,6 +328,29 @@ SparseStatus solve_columns(SparseOp operation, const SparseMatrixDescriptor* des
   if (!known(layout) || columns < 1 || std::min(ldb, ldx) < (by_columns ? n : columns))
     return invalid_value;
   const auto work = [=](const auto& solve) {
+    constexpr int64_t strip = std::decay_t<decltype(solve)>::strip;
+    if (solve.in_strips() && columns > 2) {
+      Array<T> some;
+      if (by_columns && !some.make(n * strip * sizeof(T))) return no_memory;
+      for (int64_t j = 0; j < columns; j += strip) {
+        const int64_t count = std::min<int64_t>(strip, columns - j);
+        const auto call = [&](const T* b, int64_t ldb, T* x, int64_t ldx) {
+          count == strip ? solve.columns(std::integral_constant<int64_t, strip>{}, b, ldb, x, ldx)
+                         : solve.columns(count, b, ldb, x, ldx);
+        };
+        if (!by_columns) {
+          call(b + j, ldb, x + j, ldx);
+          continue;
+        }
+        T* const s = some.data;
+        for (int64_t i = 0; i < n; ++i)
+          for (int64_t c = 0; c < count; ++c) s[i * count + c] = b[(j + c) * ldb + i];
+        call(s, count, s, count);
+        for (int64_t i = 0; i < n; ++i)
+          for (int64_t c = 0; c < count; ++c) x[(j + c) * ldx + i] = s[i * count + c];
+      }
+      return success;
+    }
     Array<T> column;
     if (!by_columns && !column.make(n * sizeof(T))) return no_memory;
     for (int64_t j = 0; j < columns; ++j) {

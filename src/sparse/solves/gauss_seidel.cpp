@@ -62,7 +62,7 @@ template <class T, class Int>
 [[gnu::flatten]] bool smooth_lower(const Triangle<T, Int>& a, int64_t n, T alpha, const T* b, T* x,
                                    T* w, T* diagonal) {
   for (int64_t i = 0; i < n; ++i) {
-    const T old = mul(alpha, x[i]);
+    const T old = is_zero(alpha) ? T{} : mul(alpha, x[i]);
     const T* const own = a.visit(i, [&](T value, int64_t c) { w[c] = add_half(w[c], value, old); });
     if (!own) return false;
     diagonal[i] = *own;
@@ -92,7 +92,7 @@ template <class T, class Int>
     const T* const own = a.visit(i, [&](T value, int64_t c) { sum = add_half(sum, value, x[c]); });
     if (!own) return false;
     diagonal[i] = *own;
-    const T found = quotient(b[i] - mul(alpha, sum) - w[i], *own);
+    const T old = is_zero(alpha) ? T{} : mul(alpha, sum), found = quotient(b[i] - old - w[i], *own);
     a.visit(i, [&](T value, int64_t c) { w[c] = add_half(w[c], value, found); });
   }
   for (int64_t i = n; --i >= 0;) {

@@ -31,6 +31,27 @@ struct PackedRows {
 
 // ---- LU ----
 
+// As subtract_both(), for long rows: four sums side by side, but for the newest unknowns.
+template <class T, class Int>
+[[gnu::noinline]] T subtract_long(const Row<T, Int>& row, bool backward, const T* x, T left) {
+  T sum[4] = {};
+  const auto take = [&](T& sum, int64_t i) {
+    sum = add_product<true>(sum, -row.value[i], x[row.column[i]]);
+  };
+  const int64_t end = row.count - 1, older = backward ? row.count / 2 : row.count - row.count / 2,
+                newer = row.count - older, step = backward ? 1 : -1;
+  const int64_t first = backward ? 0 : end, last = end - first;
+  int64_t i = 0;
+  for (; i + 4 <= older; i += 4)
+    for (int k = 0; k < 4; ++k) take(sum[k], first + step * (i + k));
+  for (; i < older; ++i) take(sum[i % 4], first + step * i);
+  for (i = 0; i + 8 <= newer; i += 4)
+    for (int k = 0; k < 4; ++k) take(sum[k], last - step * (i + k));
+  left = left + ((sum[0] + sum[2]) + (sum[1] + sum[3]));
+  for (; i < newer; ++i) take(left, last - step * i);
+  return left;
+}
+
 // left less the row's products with x. Rows without their diagonal had it in the middle, if they
 // are in order. The side that was solved earlier goes first, then the other one towards the
 // diagonal: the newest unknown comes last.
@@ -41,6 +62,7 @@ T subtract_both(const Row<T, Int>& row, bool backward, const T* x, T left) {
   const auto take = [&](int64_t i) {
     left = add_product<true>(left, -row.value[i], x[row.column[i]]);
   };
+  if (row.count >= 24) return subtract_long(row, backward, x, left);
   if (backward) {
     for (int64_t i = 0; i < middle; ++i) take(i);
     for (int64_t i = row.count; --i >= middle;) take(i);
