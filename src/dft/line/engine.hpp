@@ -6,6 +6,7 @@
 
 #include "dft/line/chirp.hpp"
 #include "dft/line/short_line.hpp"
+#include "dft/line/tiny.hpp"
 #include "trans/copy.hpp"
 
 namespace qel::dft {
@@ -14,6 +15,7 @@ namespace qel::dft {
 // row.
 template <class C>
 struct LineEngine {
+  Tiny<C> tiny[2];
   std::optional<ShortLine<C>> short_line;
   std::optional<Row<C>> row;
   std::optional<Columns<C>> columns;

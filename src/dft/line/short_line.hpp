@@ -4,7 +4,7 @@
 
 namespace qel::dft {
 
-// A line that one function transforms as a whole: 8, 16, 32 or 64 elements.
+// A line that one function transforms as a whole, of some lengths up to 1024.
 template <class C>
 class ShortLine {
  public:

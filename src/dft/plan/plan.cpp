@@ -32,10 +32,16 @@ Route make_route(const DftConfig& c, const Lines& lines, Dir dir, bool in_place,
     const bool real = is_real(c) && k == r.first;
     const bool has_steps = !is_separate(c) && (p.in != 1 || p.out != 1);
     // The number of rows has no say, as it must not change the bits.
-    if (p.way == Pass::rows && (p.over[0].in || p.over[0].out) &&
+    const auto quick = [&](const Line<C>& l) {
+      return l.engine->tiny[0] || (l.engine->short_line && !has_steps);
+    };
+    const bool tiny = !is_separate(c) && !real && quick(Worker<C>::line(p));
+    if (p.way == Pass::rows && !tiny && (p.over[0].in || p.over[0].out) &&
         wants_company<C>(real && p.n % 2 == 0 ? p.n / 2 : p.n, has_steps))
       p.way = Pass::blocks, p.block = lines_of_block(p.n, sizeof(C));
-    const size_t line = real ? Worker<C>::real(p).work_bytes : Worker<C>::line(p).work_bytes;
+    const size_t line = real                  ? Worker<C>::real(p).work_bytes
+                        : p.way == Pass::rows ? Worker<C>::line(p).engine->row_bytes()
+                                              : Worker<C>::line(p).work_bytes;
     r.line_work = std::max(r.line_work, padded(line));
     if (p.way != Pass::columns) r.work = std::max(r.work, Worker<C>::block_bytes(p, real));
   }
@@ -228,6 +234,16 @@ Status make_plan(const DftConfig& config, int32_t threads, Memory& memory, Plan*
   *made = plan;
   return config.precision == DFT_SINGLE ? make_plan<ComplexFloat>(config, threads, memory, plan)
                                         : make_plan<ComplexDouble>(config, threads, memory, plan);
+}
+
+bool is_one_row(const Plan& plan) {
+  const auto is_one = [](const Route& r) {
+    const Pass& p = r.pass[r.first];
+    return p.way == Pass::rows && p.in == 1 && p.out == 1 && p.depth == 1 && p.over[0].count == 1 &&
+           !r.in_offset && !r.out_offset && !r.is_packed && !r.copied;
+  };
+  return plan.config.rank == 1 && !is_separate(plan.config) && is_one(plan.route[0]) &&
+         is_one(plan.route[1]);
 }
 
 int32_t run(const Plan& plan, Dir dir, void* const* arrays) {

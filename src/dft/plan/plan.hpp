@@ -17,6 +17,9 @@ void fill_nodes(const Plan& plan, DftDescriptor* descriptor);
 template <class C>
 DftNode make_node(const Line<C>& line);  // of a line by itself
 
+// Whether all that it does is one dense line, transformed as a row.
+bool is_one_row(const Plan& plan);
+
 // Takes the arrays as the caller gave them, without their offsets.
 int32_t run(const Plan& plan, Dir dir, void* const* arrays);
 

@@ -29,7 +29,7 @@ bool has_half_spectrum(const DftConfig& c) { return is_real(c) && !is_packed(c);
 
 // Whether real rows in place have room for their half spectra: real steps are twice the complex
 // ones, either way round.
-bool is_padded(const DftConfig& c) {
+bool is_padded(const DftConfig& c, Dir dir = Dir::forward) {
   const Given nearest = given(c.dims[0]);
   const auto doubled = [&](int64_t first, int64_t second) {
     const auto fits = [=](Given g) { return g.first * second == g.second * first; };
@@ -37,15 +37,18 @@ bool is_padded(const DftConfig& c) {
     for (int k = 1; k < c.rank; ++k) all &= c.dims[k].length == 1 || fits(given(c.dims[k]));
     return all;
   };
-  return nearest.first == 1 && nearest.second == 1 &&
-         (doubled(2, 1) || (!nearest.by_domain && doubled(1, 2)));
+  if (nearest.first != 1 || nearest.second != 1) return false;
+  // Out of place but with one array, each side has the steps that were given for it.
+  if (c.placement == DFT_OUT_OF_PLACE)
+    return nearest.by_domain || dir == Dir::forward ? doubled(2, 1) : doubled(1, 2);
+  return doubled(2, 1) || (!nearest.by_domain && doubled(1, 2));
 }
 
 struct Sides {
   bool are_one, are_padded, is_backward;
   Sides(const DftConfig& c, Dir dir, bool in_place)
       : are_one(in_place && !has_half_spectrum(c)),
-        are_padded(in_place && !are_one && is_padded(c)),
+        are_padded(in_place && !are_one && is_padded(c, dir)),
         is_backward(dir == Dir::backward) {}
   Steps operator()(Given g) const {
     if (are_one) return {g.first, g.first};

@@ -29,7 +29,33 @@ auto ShortLine<C>::find(int64_t n) -> Kernel {
       return kernel<Vec<C>, 8, 4>();
     case 64:
       return kernel<Vec<C>, 8, 8>();
+    case 96:
+      return kernel<Vec<C>, 12, 8>();
+    case 128:
+      return kernel<Vec<C>, 16, 8>();
+    case 144:
+      return kernel<Vec<C>, 12, 12>();
+    case 256:
+      return kernel<Vec<C>, 16, 16>();
+    case 512:
+      return kernel<Vec<C>, 32, 16>();
   }
+  if constexpr (sizeof(C) == 16) switch (n) {  // single precision is no faster so
+      case 24:
+        return kernel<Vec<C>, 6, 4>();
+      case 36:
+        return kernel<Vec<C>, 6, 6>();
+      case 48:
+        return kernel<Vec<C>, 8, 6>();
+      case 60:
+        return kernel<Vec<C>, 10, 6>();
+      case 100:
+        return kernel<Vec<C>, 10, 10>();
+      case 120:
+        return kernel<Vec<C>, 12, 10>();
+      case 1024:
+        return kernel<Vec<C>, 32, 32>();
+    }
   return {};
 }
 
