@@ -1,6 +1,9 @@
 // Long sums as products of spectra. In one dimension the elements are cut into blocks, each with
 // the n - 1 elements before it; results are right from place n - 1 of a block on.
 
+#include <memory>
+#include <new>
+
 #include "conv/operands.hpp"
 #include "core_api/threads.hpp"
 #include "dft/line/line.hpp"
@@ -34,7 +37,7 @@ int64_t good_length(int64_t n) { return dft::good_length(n, n > 8 ? 4 : 1); }
 
 // Transforms of dense arrays in place. Rows of real data have room for n / 2 + 1 complex values.
 template <class S>
-class Spectrum {
+class Spectrum : public Transforms {
  public:
   using C = typename ComplexOf<S>::type;
   static constexpr bool is_real = !Complex<S>;
@@ -166,10 +169,11 @@ int64_t block_length(int64_t taps, int64_t all) {
 }  // namespace
 
 template <class S, class T>
-int32_t through_fft(Problem<T> a) {
+int32_t through_fft(Problem<T> a, KeptTransforms& kept) {
   using C = typename Spectrum<S>::C;
   a.crop_elements();
   a.crop_taps(1);
+  a.find_line();
   if (a.dims == 1 && a.u.n[0] > a.v.n[0]) a.exchange();
   // What a transform wraps around must not meet a result.
   Sizes n;
@@ -179,8 +183,14 @@ int32_t through_fft(Problem<T> a) {
   if (a.dims == 1 && !a.is_in_place()) n[0] = block_length(taps, all);
   const bool whole = n[0] == all;
 
-  Spectrum<S> spectrum;
-  if (const auto status = spectrum.make(n)) return status == dft::no_memory ? no_memory : failed;
+  std::unique_ptr<Transforms> last(kept.exchange(nullptr));
+  auto* made = dynamic_cast<Spectrum<S>*>(last.get());
+  if (!made || !std::equal(n, n + max_dims, made->n)) {
+    last.reset(made = new (std::nothrow) Spectrum<S>);
+    if (!last) return no_memory;
+    if (const auto status = made->make(n)) return status == dft::no_memory ? no_memory : failed;
+  }
+  const Spectrum<S>& spectrum = *made;
   // Threads share the blocks, or the rows of the only one.
   const int64_t together = whole ? a.z.n[0] : (n[0] - taps) / a.q[0] + 1,
                 blocks = (a.z.n[0] - 1) / together + 1,
@@ -207,12 +217,13 @@ int32_t through_fft(Problem<T> a) {
       pick(spectrum, data, first, a, k, std::min(a.z.n[0], k + together), members);
     }
   });
+  last.reset(kept.exchange(last.release()));
   return ok;
 }
 
-#define THROUGH_FFT(p, T) template int32_t through_fft<T>(Problem<T>);
+#define THROUGH_FFT(p, T) template int32_t through_fft<T>(Problem<T>, KeptTransforms&);
 QEL_FOR_SDCZ(THROUGH_FFT)
-template int32_t through_fft<double>(Problem<float>);
-template int32_t through_fft<ComplexDouble>(Problem<ComplexFloat>);
+template int32_t through_fft<double>(Problem<float>, KeptTransforms&);
+template int32_t through_fft<ComplexDouble>(Problem<ComplexFloat>, KeptTransforms&);
 
 }  // namespace qel::conv

@@ -4,6 +4,7 @@
 // z[k] = sum of u[j] * v[p + q * k + j] over the j for which both exist, in each dimension.
 
 #include <algorithm>
+#include <atomic>
 #include <functional>
 #include <numeric>
 #include <utility>
@@ -133,8 +134,7 @@ struct Problem {
     if (u.count() > v.count()) exchange();
     // Short rows would leave many lanes idle. With one tap for them, the sums stay as they are.
     for (int d = 1; d < dims && u.n[0] == 1 && v.n[0] < 64 && v.n[0] <= v.n[d]; ++d)
-      for (int64_t* const a : {u.n, u.step, v.n, v.step, this->z.n, this->z.step, p, q})
-        std::swap(a[0], a[d]);
+      exchange_axes(d);
   }
   // Leave out what no result uses. Of the taps only whole groups along dimension 0 go, so that the
   // others keep their places in sums.
@@ -154,6 +154,18 @@ struct Problem {
       p[d] += from;
     }
   }
+  // A task of one dimension may come as one of several.
+  void find_line() {
+    int long_ones = 0, line = 0;
+    for (int d = 0; d < dims; ++d)
+      if (u.n[d] > 1 || v.n[d] > 1 || z.n[d] > 1) ++long_ones, line = d;
+    if (long_ones > 1) return;
+    dims = 1;
+    exchange_axes(line);
+  }
+  void exchange_axes(int d) {
+    for (int64_t* const a : {u.n, u.step, v.n, v.step, z.n, z.step, p, q}) std::swap(a[0], a[d]);
+  }
   // The same sums with taps and elements exchanged, from the last result to the first.
   void exchange() {
     for (int d = 0; d < max_dims; ++d) p[d] = -last(d);
@@ -170,10 +182,17 @@ struct Problem {
   int64_t last(int d) const { return p[d] + q[d] * (z.n[d] - 1); }
 };
 
+// The transforms of a task's last execution: to make them takes longer than a short task. A call
+// takes them for itself, so that others at the same time make their own.
+struct Transforms {
+  virtual ~Transforms() = default;
+};
+using KeptTransforms = std::atomic<Transforms*>;
+
 // T as the data are, S as it is computed.
 template <class S, class T>
 int32_t direct(Problem<T>);
 template <class S, class T>
-int32_t through_fft(Problem<T>);
+int32_t through_fft(Problem<T>, KeptTransforms&);
 
 }  // namespace qel::conv

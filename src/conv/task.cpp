@@ -1,3 +1,5 @@
+#include <new>
+
 #include "conv/operands.hpp"
 #include "kernel_api/conv.hpp"
 
@@ -20,8 +22,17 @@ enum : int32_t {
   null_data = -2331,
 };
 
+// What callers know, and what only we do.
+struct Record {
+  ConvTask task;
+  KeptTransforms transforms;
+};
 ConvTask* new_record() {
-  return static_cast<ConvTask*>(core::qel_serv_malloc(sizeof(ConvTask), 4096));
+  void* const place = core::qel_serv_malloc(sizeof(Record), 4096);
+  return place ? &(new (place) Record)->task : nullptr;
+}
+KeptTransforms& transforms_of(const ConvTask& t) {
+  return reinterpret_cast<Record*>(const_cast<ConvTask*>(&t))->transforms;
 }
 
 // The record's own copy; more dimensions than it holds are refused when it is executed.
@@ -87,14 +98,18 @@ int32_t check(const ConvTask& t, const Call& c) {
   return ok;
 }
 
-// Where direct sums are the faster road.
+// Where direct sums are the faster road: a transform pays from some taps on for each element, and
+// when they are many enough to make up for its preparation.
 template <class T>
-bool is_short(const Problem<T>& a, int32_t mode) {
-  int64_t taps = a.u.count();
-  if (mode != 2 && a.z.count() < 64) return true;
-  if (a.dims == 1) return taps < 64 || taps + a.v.n[0] < 513;
-  for (const int64_t step : a.q) taps /= step;  // those that meet one element
-  return mode != 2 && taps < 100;
+bool is_short(Problem<T> a, int32_t mode) {
+  a.crop_elements();
+  a.crop_taps(1);
+  const double elements =
+                   std::accumulate(a.q, a.q + max_dims, double(a.z.count()), std::multiplies()),
+               products = double(a.u.count()) * a.z.count();
+  const bool one = a.dims == 1;
+  if (mode == 2 && !one) return false;
+  return products < (one ? 64 : 100) * elements;
 }
 
 template <class S, class T>
@@ -103,7 +118,8 @@ int32_t compute(const ConvTask& t, const Call& c) {
       t.kind != 1, t.dims, {static_cast<const T*>(c.x), t.dims, t.x_shape, c.x_stride},
       {static_cast<const T*>(c.y), t.dims, t.y_shape, c.y_stride},
       {static_cast<T*>(c.z), t.dims, t.z_shape, c.z_stride}, c.start, c.decimation);
-  return t.mode == 1 || is_short(problem, t.mode) ? direct<S>(problem) : through_fft<S>(problem);
+  return t.mode == 1 || is_short(problem, t.mode) ? direct<S>(problem)
+                                                  : through_fft<S>(problem, transforms_of(t));
 }
 
 int32_t execute(const ConvTask& t, Call c) {
@@ -194,6 +210,7 @@ QEL_EXPORT int32_t qel_conv_avx2_deletetask(ConvTask** task) {
     if (!t->extension_free || t->extension_free(t, t->extension)) status = release_failed;
     core::qel_serv_free(t->extension);
   }
+  delete transforms_of(*t).load();
   core::qel_serv_free(t);
   *task = nullptr;
   return status;

@@ -28,7 +28,7 @@ class Solution {
     for (const Axis& a : axes_)
       if (a.low == dirichlet || a.high == dirichlet) return false;
     // In single precision the square of a step would make every problem singular.
-    const T square = p_.scale() * p_.scale(), limit = p_.tolerance * (sizeof(T) == 4 ? square : 1),
+    const T square = p_.scale() * p_.scale(), limit = p_.tolerance * square,
             scaled = std::abs(p_.shape.sphere ? p_.q : p_.q * square);
     return scaled < limit || (scaled == limit && !p_.shape.sphere);
   }

@@ -29,8 +29,10 @@ class Trig {
 
   dft::Status make(Kind kind, int64_t n, dft::Memory& memory) {
     const bool first_kind = kind == Kind::sine1 || kind == Kind::cosine1;
-    while (first_kind && n % 4 == 0 && n > (halvings_ ? 100 : 200)) n /= 2, ++halvings_;
+    while (first_kind && n % (one_line ? 2 : 4) == 0 && n > (halvings_ ? 100 : 200))
+      n /= 2, ++halvings_;
     kind_ = kind, n_ = n;
+    splits_ = one_line && first_kind && n % 2 && n > 100;
     const int64_t circle = first_kind ? 2 * n : 4 * n;
     Turn* const turns = memory.take<Turn>(n / 2 + 1);
     halves_ = memory.take<Trig>(halvings_);
@@ -41,10 +43,11 @@ class Trig {
     for (int i = halvings_; i-- > 0; n *= 2)
       if (const auto status = (new (halves_ + i) Trig)->make(Kind::cosine2, n, memory))
         return status;
-    return harmonics_.make(n_, memory);
+    return splits_ ? make_line(n_, memory, &both_) : harmonics_.make(n_, memory);
   }
   size_t work_bytes() const {
-    const size_t own = values_bytes() + harmonics_.work_bytes();
+    const size_t own =
+        splits_ ? both_bytes() + both_.work_bytes : values_bytes() + harmonics_.work_bytes();
     return halvings_ ? rest_bytes() + std::max(own, halves_->work_bytes()) : own;
   }
 
@@ -130,9 +133,38 @@ class Trig {
   }
   template <class In, class Out>
   void sums(void* work, const In& in, const Out& out) const {
+    if constexpr (one_line)
+      if (splits_) return split(work, in, out);
     kind_ == Kind::sine1 ? sine1(work, in, out) : cosine1(work, in, out);
   }
   size_t rest_bytes() const { return ((halves_->n_ + 1) * sizeof(V) + 63) / 64 * 64; }
+
+  // With odd n, even and odd results are waves of length n each, of the values and their mirror
+  // image added or subtracted. One complex line has both, and no sums run.
+  template <class In, class Out>
+  void split(void* work, const In& in, const Out& out) const {
+    C* const z = static_cast<C*>(work);
+    const int64_t n = n_;
+    const bool sine = kind_ == Kind::sine1;
+    if (sine) {
+      z[0] = {};
+    } else {
+      const V first = in(0), last = in(n);
+      z[0] = {first + last, first - last};
+    }
+    const V mirror = sine ? -1 : 1;
+    for (int64_t k = 1; 2 * k < n; ++k) {
+      const V a = in(k), b = mirror * in(n - k), p = a + b, q = k % 2 ? b - a : a - b;
+      z[k] = {p, q}, z[n - k] = {mirror * p, mirror * q};
+    }
+    both_.row(dft::Dir::forward, z, z, 1, static_cast<char*>(work) + both_bytes());
+    if (!sine) out(0, z[0].re), out(n, z[0].im);
+    for (int64_t m = 1; 2 * m < n; ++m) {
+      out(2 * m, sine ? -z[m].im : z[m].re);
+      out(n - 2 * m, sine ? -z[m].re : z[m].im);
+    }
+  }
+  size_t both_bytes() const { return (n_ * sizeof(C) + 63) / 64 * 64; }
 
   struct Turn {
     T c, s;
@@ -279,8 +311,12 @@ class Trig {
     for (int64_t j = 0; j < n_; ++j) out(j, x[j]);
   }
 
+  static constexpr bool one_line = std::same_as<V, T>;
+  using C = typename Harmonics<V>::C;
   Kind kind_;
   int64_t n_;  // after the halvings
+  bool splits_;
+  dft::Line<C> both_;
   const Turn* turns_;
   Harmonics<V> harmonics_;
   int halvings_ = 0;

@@ -62,18 +62,21 @@ class Cosine4 {
   template <class In, class Out>
   void odd(void* work, const In& in, const Out& out) const {
     T* const x = static_cast<T*>(work);
-    const auto each = [this](const auto& op) {
-      for (int64_t i = -(n_ / 2); i <= n_ / 2; ++i) {
-        const int64_t a = 4 * i + 1;
-        op((std::abs(a) - 1) / 2, (a + 2 * n_) % n_, i % 2 ? T(-1) : T(1));
+    // op(2j + 1 or its negative is 4i + 1: j, first * (4i + 1) modulo n, sign)
+    const auto each = [n = n_](int64_t first, const auto& op) {
+      const int64_t step = 4 * first % n, half = n / 2;
+      int64_t place = (first - half * step % n + n) % n;
+      for (int64_t i = -half; i <= half; ++i) {
+        op(i < 0 ? -2 * i - 1 : 2 * i, place, i % 2 ? T(-1) : T(1));
+        place += step;
+        if (place >= n) place -= n;
       }
     };
-    each([&](int64_t j, int64_t place, T sign) { x[place] = sign * in(j); });
+    each(1, [&](int64_t j, int64_t place, T sign) { x[place] = sign * in(j); });
     harmonics_.analyse(x, static_cast<char*>(work) + values_bytes());
     const T root = std::numbers::sqrt2_v<T>, c = n_ % 8 == 1 || n_ % 8 == 7 ? root : -root,
             s = n_ % 8 < 4 ? root : -root;
-    each([&](int64_t k, int64_t place, T sign) {
-      const int64_t m = place * eighth_ % n_;
+    each(eighth_, [&](int64_t k, int64_t m, T sign) {
       const Wave<T> w = m ? harmonics_.wave(x, std::min(m, n_ - m)) : Wave<T>{x[0], 0};
       out(k, sign * (c * w.cosine - (2 * m < n_ ? s : -s) * w.sine));
     });

@@ -463,14 +463,14 @@ TEST(ConvolutionTask, LeavesNothingBehindWithoutMemory) {
     int refusals = 0;
     for (int32_t status = -1; status; ++refusals) {
       std::vector<double> z = untouched;
-      ConvTask* task = make<double>(t);
       const int64_t before = qel_core_live_blocks();
+      ConvTask* task = make<double>(t);
       {
         const RefuseAllocation refuse(refusals + 1);
         status = qel_conv_avx2_exec(task, x.data(), nullptr, y.data(), nullptr, z.data(), nullptr);
       }
-      EXPECT_EQ(qel_core_live_blocks(), before);
       EXPECT_EQ(qel_conv_avx2_deletetask(&task), 0);
+      EXPECT_EQ(qel_core_live_blocks(), before);
       if (!status) break;
       ASSERT_EQ(status, -2001);
       ASSERT_EQ(z, untouched);
