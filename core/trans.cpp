@@ -30,6 +30,10 @@ void share(size_t n, size_t unit, size_t bytes, Part part) {
     part(first, std::min(end, n) - first);
   });
 }
+// Whether a matrix is several threads' part of its batch. All threads share it then.
+bool outweighs(size_t matrix, size_t batch) {
+  return matrix > std::max(3 * batch / threads_for(batch), worthwhile);
+}
 constexpr size_t line_unit = 16;  // lines that lie in one cache line of a transposed operand
 
 bool is_transposed(char letter) { return same_letter(letter, 'T') || same_letter(letter, 'C'); }
@@ -67,20 +71,32 @@ int32_t transpose_square(size_t n, T* ab, size_t lda, SquareWorker<T> worker) {
   return 1;
 }
 
+// part(first, count) for n matrices of one size: all on this thread if each is to be shared.
+template <class Part>
+void share_equal(size_t n, size_t bytes, Part part) {
+  outweighs(bytes, n * bytes) ? part(0, n) : share(n, 1, n * bytes, part);
+}
+
 // matrix(g, i) for every matrix i of every group g; matrices are counted through all groups.
+// `divisible`: threads can share a matrix.
 template <class Matrix>
 void for_groups(size_t element, const size_t* rows, const size_t* cols, size_t group_count,
-                const size_t* group_size, Matrix matrix) {
+                const size_t* group_size, bool divisible, Matrix matrix) {
   size_t matrices = 0, bytes = 0;
   for (size_t g = 0; g < group_count; ++g) {
     matrices += group_size[g];
     bytes += group_size[g] * rows[g] * cols[g] * element;
   }
+  const auto apart = [=](size_t g) {
+    return divisible && outweighs(rows[g] * cols[g] * element, bytes);
+  };
+  for (size_t g = 0, i = 0; g < group_count; i += group_size[g++])
+    for (size_t k = 0; apart(g) && k < group_size[g]; ++k) matrix(g, i + k);
   share(matrices, 1, bytes, [=](size_t first, size_t count) {
     size_t g = 0, end = group_size[0];  // the end of group g
     for (size_t i = first; i < first + count; ++i) {
       while (i >= end) end += group_size[++g];
-      matrix(g, i);
+      if (!apart(g)) matrix(g, i);
     }
   });
 }
@@ -108,7 +124,7 @@ void for_groups(size_t element, const size_t* rows, const size_t* cols, size_t g
     });                                                                                           \
   }                                                                                               \
   QEL_EXPORT void qel_trans_qel_##p##omatcopy_batch_strided_par(QEL_OMATCOPY_STRIDED(T)) {        \
-    share(batch_size, 1, batch_size* rows* cols * sizeof(T), [=](size_t i, size_t count) {        \
+    share_equal(batch_size, rows* cols * sizeof(T), [=](size_t i, size_t count) {                 \
       for (const size_t end = i + count; i < end; ++i)                                            \
         kernel::qel_trans_avx2_qel_##p##omatcopy(ordering, trans, rows, cols, alpha,              \
                                                  a + i * matrix_stride_a, lda,                    \
@@ -116,7 +132,7 @@ void for_groups(size_t element, const size_t* rows, const size_t* cols, size_t g
     });                                                                                           \
   }                                                                                               \
   QEL_EXPORT void qel_trans_qel_##p##omatadd_batch_strided_par(QEL_OMATADD_STRIDED(T)) {          \
-    share(batch_size, 1, batch_size* rows* cols * sizeof(T), [=](size_t i, size_t count) {        \
+    share_equal(batch_size, rows* cols * sizeof(T), [=](size_t i, size_t count) {                 \
       for (const size_t end = i + count; i < end; ++i)                                            \
         kernel::qel_trans_avx2_qel_##p##omatadd(                                                  \
             ordering, transa, transb, rows, cols, alpha, a + i * matrix_stride_a, lda, beta,      \
@@ -124,13 +140,13 @@ void for_groups(size_t element, const size_t* rows, const size_t* cols, size_t g
     });                                                                                           \
   }                                                                                               \
   QEL_EXPORT void qel_trans_qel_##p##imatcopy_batch_par(QEL_IMATCOPY_GROUPS(T)) {                 \
-    for_groups(sizeof(T), rows, cols, group_count, group_size, [=](size_t g, size_t i) {          \
+    for_groups(sizeof(T), rows, cols, group_count, group_size, false, [=](size_t g, size_t i) {   \
       kernel::qel_trans_avx2_qel_##p##imatcopy(ordering, trans[g], rows[g], cols[g], alpha[g],    \
                                                ab[i], lda[g], ldb[g]);                            \
     });                                                                                           \
   }                                                                                               \
   QEL_EXPORT void qel_trans_qel_##p##omatcopy_batch_par(QEL_OMATCOPY_GROUPS(T)) {                 \
-    for_groups(sizeof(T), rows, cols, group_count, group_size, [=](size_t g, size_t i) {          \
+    for_groups(sizeof(T), rows, cols, group_count, group_size, true, [=](size_t g, size_t i) {    \
       kernel::qel_trans_avx2_qel_##p##omatcopy(ordering, trans[g], rows[g], cols[g], alpha[g],    \
                                                a[i], lda[g], b[i], ldb[g]);                       \
     });                                                                                           \

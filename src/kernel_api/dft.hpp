@@ -38,7 +38,7 @@ enum DftCode : uint32_t {
   DFT_OUT_OF_PLACE,
   DFT_ORDERED = 48,
   DFT_WORKSPACE_ALLOWED = 51,
-  DFT_WORKSPACE_AVOIDED,
+  DFT_WORKSPACE_AVOIDED,  // by long dense lines in place
   DFT_NONE,
   DFT_CCS,  // formats of packed reals
   DFT_PACK,
@@ -76,7 +76,8 @@ struct DftBackend {
   void (*release)(const DftBackend*, DftDescriptor*);
 };
 
-// Memory of the caller. Nothing in it is released, so it goes as a whole.
+// Memory of the caller for descriptors and plans; transforms take their work memory from the core.
+// Nothing in it is released, so it goes as a whole.
 struct DftBumpState {
   uint64_t cursor;  // the next free byte; a number of bytes while measuring
   uint64_t place;   // 0: nothing is to lie there

@@ -15,8 +15,8 @@ struct TrigParams {
   int64_t status;    // of the last call; after anything but 0, only init and free go on
   int64_t prepares;  // 0: commit only checks
   int64_t from_0;    // how messages count the elements of arrays; else from 1
-  int64_t threads;
-  int64_t bare;  // results are not normalised, ends not checked; type 3 begins at f[0]
+  int64_t threads;   // above 1: calls may share the handle, each with parameters of its own
+  int64_t bare;      // results are not normalised, ends not checked; type 3 begins at f[0]
 };
 
 #define QEL_TRIG_TRANSFORM(s, T, call)                                                     \

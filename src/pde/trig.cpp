@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstdio>
 
+#include "core_api/memory.hpp"
 #include "pde/handle.hpp"
 #include "pde/messages.hpp"
 #include "pde/trig4.hpp"
@@ -15,19 +16,20 @@ struct Transform {
   int64_t n, type;
   Trig<T> trig;        // types 0 to 3
   Cosine4<T> cosine4;  // types 4 and 5
-  void* work;
+  void* work;          // of a caller that is alone
 
+  size_t work_bytes() const { return type < 4 ? trig.work_bytes() : cosine4.work_bytes(); }
   dft::Status make(int64_t n, int64_t type, dft::Memory& memory) {
     this->n = n, this->type = type;
     const auto status =
         type < 4 ? trig.make(static_cast<Kind>(type), n, memory) : cosine4.make(n, memory);
     if (status) return status;
-    work = memory.take(type < 4 ? trig.work_bytes() : cosine4.work_bytes());
+    work = memory.take(work_bytes());
     return work ? dft::ok : dft::no_memory;
   }
 
   // Results are multiplied by `factor`, and so are the ends that belong to no wave.
-  void run(dft::Dir dir, T* f, T factor, bool bare) const {
+  void run(dft::Dir dir, T* f, T factor, bool bare, void* work) const {
     const bool forward = dir == dft::Dir::forward;
     const int64_t first = type == 3 && bare;  // the place of f[0]
     const auto in = [=](int64_t k) { return f[k - first]; };
@@ -108,8 +110,8 @@ template <class T>
 void transform(dft::Dir dir, T* f, void** handle, TrigParams* params, const T* reals,
                int64_t* status) {
   const int64_t n = params->n, type = params->type;
-  const auto fail = [&](int64_t result, int64_t code) {
-    report_transform(code, *params, reals);
+  const auto fail = [&](int64_t result, int64_t code, const char* text = "") {
+    report_transform(code, *params, reals, text);
     finish(params, status, result);
   };
   if (params->status != ok) return fail(out_of_order, 5);
@@ -120,7 +122,12 @@ void transform(dft::Dir dir, T* f, void** handle, TrigParams* params, const T* r
   if (!*handle) return fail(out_of_order, 5);
   const auto& made = kept_in<Transform<T>>(*handle);
   if (made.n != n || made.type != type) return fail(out_of_order, 5);
-  made.run(dir, f, params->bare ? T(1) : forward ? 1 / T(n) : T(.5), params->bare);
+  // Several threads of the caller may share a transform.
+  const bool shared = params->threads > 1;
+  const core::Work<char> own(shared ? made.work_bytes() : 0, 64);
+  if (shared && !own.data) return fail(no_transform, 1001, "there is not enough memory");
+  const T factor = params->bare ? 1 : forward ? 1 / T(n) : T(.5);
+  made.run(dir, f, factor, params->bare, shared ? own.data : made.work);
   finish(params, status, ok);
 }
 

@@ -248,11 +248,12 @@ void expect_transform(const Case& c, Handle& handle, dft::Dir dir, const Values&
   Arrays<R> before =
       c.is_in_place() ? Arrays<R>({{&from, &in}, {&to, &out}}) : Arrays<R>({{&from, &in}});
   before.put(from, in);
+  const auto transform = dir == dft::Dir::forward ? d->compute_forward : d->compute_backward;
+  EXPECT_EQ(transform(d, nullptr, nullptr, nullptr, nullptr), 3);
   const auto run = [&](int32_t threads) {
     Arrays<R> input = before, output({{&to, &out}});
     void* arrays[4] = {input.begin(0), input.begin(1), output.begin(0), output.begin(1)};
     if (!c.is_separate()) arrays[1] = arrays[2], arrays[2] = arrays[3] = nullptr;
-    const auto transform = dir == dft::Dir::forward ? d->compute_forward : d->compute_backward;
     EXPECT_EQ(threads ? compute(d->config, threads, dir, arrays)
                       : transform(d, arrays[0], arrays[1], arrays[2], arrays[3]),
               0);
@@ -263,6 +264,13 @@ void expect_transform(const Case& c, Handle& handle, dft::Dir dir, const Values&
   expect_values(result, out, to, factor, c.is_in_place() ? &from : nullptr, in);
   for (const int32_t threads : {2, 3, 8})
     EXPECT_TRUE(run(threads) == result) << threads << " threads give other bits";
+  if (c.is_in_place() || in.steps[0] || out.steps[0]) return;
+  SCOPED_TRACE("one array for both sides");
+  Arrays<R> both({{&from, &in}, {&to, &out}});
+  both.put(from, in);
+  void* const second = c.is_separate() ? both.begin(1) : nullptr;
+  EXPECT_EQ(transform(d, both.begin(0), second, nullptr, nullptr), 0);
+  expect_values(both, out, to, factor, &from, in);
 }
 
 template <class R>
@@ -345,6 +353,27 @@ TEST(Plan, transforms_every_layout) {
   for (const Case& c : cases) {
     expect_case<float>(c);
     expect_case<double>(c);
+  }
+}
+
+TEST(Plan, transforms_long_lines_without_work_memory) {
+  for (const int64_t n : {1 << 16, 3 << 17, 65537}) {
+    const Case c = {"", complex, in_place, {n}};
+    Handle usual(c, DFT_DOUBLE), careful(c, DFT_DOUBLE);
+    careful.d->config.workspace = DFT_WORKSPACE_AVOIDED;
+    ASSERT_EQ(usual.d->methods->commit(usual.d) + careful.d->methods->commit(careful.d), 0);
+    Random random;
+    const Array<ComplexDouble> x(n, random);
+    for (const auto compute : {&DftDescriptor::compute_forward, &DftDescriptor::compute_backward}) {
+      Array<ComplexDouble> expected = x, found = x;
+      (usual.d->*compute)(usual.d, expected.data(), nullptr, nullptr, nullptr);
+      EXPECT_EQ((careful.d->*compute)(careful.d, found.data(), nullptr, nullptr, nullptr), 0);
+      double error = 0;
+      for (int64_t k = 0; k < n; ++k)
+        error = std::max({error, std::abs(found[k].re - expected[k].re),
+                          std::abs(found[k].im - expected[k].im)});
+      EXPECT_LT(error, 1e-15 * n) << n;
+    }
   }
 }
 

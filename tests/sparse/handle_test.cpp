@@ -631,6 +631,18 @@ TEST_F(Small, changes_stored_values_only) {
   EXPECT_EQ(values[0], 1);
 }
 
+TEST_F(Small, takes_new_values_in_the_order_of_the_first) {
+  const int32_t first[] = {3, 0}, last[] = {5, 3};  // the lower row lies before the upper one
+  Handle* a;
+  ASSERT_EQ(call.create_csr(&a, 0, 2, 3, first, last, column.data(), values.data()), success);
+  EXPECT_EQ(call.set_mv_hint(a, plain, &whole, 1), success);
+  EXPECT_EQ(call.optimize(a), success);
+  const double others[] = {6, 7, 8, 9, 10};
+  EXPECT_EQ(call.update_values(a, 5, nullptr, nullptr, others), success);
+  EXPECT_EQ(dense_of(call, a).elements, (std::vector<double>{9, 10, 0, 6, 7, 8}));
+  call.destroy(a);
+}
+
 TEST_F(Small, answers_what_else_is_asked) {
   int32_t parameters[128], information = 7;
   std::ranges::fill(parameters, 7);

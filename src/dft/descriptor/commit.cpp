@@ -6,6 +6,7 @@
 #include "core_api/threads.hpp"
 #include "dft/descriptor/record.hpp"
 #include "dft/line/engine.hpp"
+#include "dft/passes/four_step.hpp"
 #include "dft/plan/plan.hpp"
 
 namespace qel::dft {
@@ -24,6 +25,7 @@ constexpr size_t most_on_stack = 64 << 10;
 
 template <class C, Dir dir>
 int32_t compute_line(DftDescriptor* d, void* in, void* out, void*, void*) {
+  if (!in) return invalid;
   const DftNode& node = d->node;
   const Line<C>& line = *static_cast<const Line<C>*>(node.line);
   const double scale = dir == Dir::forward ? node.forward_scale : node.backward_scale;
@@ -35,6 +37,7 @@ int32_t compute_line(DftDescriptor* d, void* in, void* out, void*, void*) {
 template <class C, Dir dir>
 int32_t compute_real_line(DftDescriptor* d, void* in, void* out, void*, void*) {
   using R = Real<C>;
+  if (!in) return invalid;
   const DftNode& node = d->node;
   const RealLine<C>& line = *static_cast<const RealLine<C>*>(node.real_line);
   if (d->array_count < 2 || !out) out = in;
@@ -47,15 +50,20 @@ int32_t compute_real_line(DftDescriptor* d, void* in, void* out, void*, void*) {
                       static_cast<R>(node.backward_scale), work);
   return ok;
 }
+constexpr int64_t least_long = 65536;  // below, work memory does not matter
+
 template <class C>
-void serve_line(DftDescriptor* d) {
+Status serve_line(DftDescriptor* d) {
   const auto* const real = static_cast<const RealLine<C>*>(d->node.real_line);
   const auto* const line = static_cast<const Line<C>*>(d->node.line);
-  if (!is_one_row(*static_cast<const Plan*>(d->plan)) ||
-      (real ? real->work_bytes : line->engine->row_bytes()) > most_on_stack)
-    return;
+  if (!is_one_row(*static_cast<const Plan*>(d->plan))) return ok;
+  if (d->config.workspace == DFT_WORKSPACE_AVOIDED && d->config.placement == DFT_IN_PLACE &&
+      !real && line->n >= least_long)
+    return avoid_workspace<C>(d);
+  if ((real ? real->work_bytes : line->engine->row_bytes()) > most_on_stack) return ok;
   d->compute_forward = real ? compute_real_line<C, Dir::forward> : compute_line<C, Dir::forward>;
   d->compute_backward = real ? compute_real_line<C, Dir::backward> : compute_line<C, Dir::backward>;
+  return ok;
 }
 
 int32_t make(const DftBackend*, DftDescriptor* d) {
@@ -76,12 +84,13 @@ int32_t make(const DftBackend*, DftDescriptor* d) {
   const bool separate =
       d->config.domain == DFT_COMPLEX && d->config.complex_storage == DFT_SEPARATE_PARTS;
   d->array_count = separate ? 2 * arrays : arrays;
-  d->config.precision == DFT_SINGLE ? serve_line<ComplexFloat>(d) : serve_line<ComplexDouble>(d);
-  return ok;
+  return d->config.precision == DFT_SINGLE ? serve_line<ComplexFloat>(d)
+                                           : serve_line<ComplexDouble>(d);
 }
 
 void forget(const DftBackend*, DftDescriptor* d) {
-  static_cast<Record*>(d)->kept = Memory();
+  Record& record = *static_cast<Record*>(d);
+  record.kept = Memory(), record.added = Memory();
   d->plan = nullptr;
   d->node = {};
 }

@@ -7,8 +7,9 @@ namespace qel::dft {
 
 // A descriptor with what only this library needs.
 struct Record : DftDescriptor {
-  Memory own;   // the record itself
-  Memory kept;  // its plan
+  Memory own;    // the record itself
+  Memory kept;   // its plan
+  Memory added;  // what callers set up for themselves later, never in an arena
 };
 
 // What every class of descriptors gets.

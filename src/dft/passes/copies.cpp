@@ -3,6 +3,21 @@
 #include "dft/plan/data.hpp"
 #include "kernel_api/dft_passes.hpp"
 
+namespace qel::dft {
+namespace {
+
+template <class C>
+void scale(int64_t n, Real<C> factor, C* x, int64_t step) {
+  const auto by = [=](auto step) {
+    for (int64_t k = 0; k < n; ++k)
+      x[k * step] = {x[k * step].re * factor, x[k * step].im * factor};
+  };
+  step == 1 ? by(std::integral_constant<int64_t, 1>()) : by(step);
+}
+
+}  // namespace
+}  // namespace qel::dft
+
 using namespace qel;
 
 #define COPY(p, T)                                                                              \
@@ -21,10 +36,10 @@ QEL_FOR_SDCZ(COPY)
   }
 QEL_FOR_CZ(SCATTER)
 
-#define SCALE(name, R, C)                                                               \
-  QEL_EXPORT void qel_dft_avx2_dft_##name(const int64_t* n, const R* alpha, C* x,       \
-                                          const int64_t* incx) {                        \
-    for (int64_t k = 0; k < *n; ++k, x += *incx) *x = {x->re * *alpha, x->im * *alpha}; \
+#define SCALE(name, R, C)                                                         \
+  QEL_EXPORT void qel_dft_avx2_dft_##name(const int64_t* n, const R* alpha, C* x, \
+                                          const int64_t* incx) {                  \
+    dft::scale(*n, *alpha, x, *incx);                                             \
   }
 SCALE(csscal, float, ComplexFloat)
 SCALE(zdscal, double, ComplexDouble)

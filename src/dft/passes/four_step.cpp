@@ -1,4 +1,7 @@
-// Long lines as planes, for callers that go through these themselves: columns, factors, rows.
+// Long lines as planes: columns, factors, rows. For callers that go through these themselves, and
+// for those who want no work memory in proportion to the line.
+
+#include "dft/passes/four_step.hpp"
 
 #include "core_api/memory.hpp"
 #include "dft/descriptor/record.hpp"
@@ -6,6 +9,7 @@
 #include "dft/plan/data.hpp"
 #include "dft/plan/plan.hpp"
 #include "kernel_api/dft_passes.hpp"
+#include "trans/in_place.hpp"
 
 namespace qel::dft {
 namespace {
@@ -52,7 +56,7 @@ template <class C>
 int32_t set_up(DftNode* node, DftDescriptor* d) {
   const int64_t n = node->length, p = smaller_factor(n), q = n / p;
   if (p == 1) return has_no_factors;
-  Memory& memory = static_cast<Record*>(d)->kept;
+  Memory& memory = static_cast<Record*>(d)->added;
   auto* const plan = static_cast<DftFourStep*>(memory.take(sizeof(DftFourStep)));
   C* const factors = static_cast<C*>(memory.take((p + q) * sizeof(C)));
   const DftNode* const inner_p = make_inner<C>(p, memory);
@@ -64,6 +68,19 @@ int32_t set_up(DftNode* node, DftDescriptor* d) {
   *plan = {p, q, distance<C>(p), distance<C>(q), inner_p, inner_q, factors, avoids_workspace};
   node->four_step = plan;
   return ok;
+}
+
+// Multiplies line[j] by exp(-2 pi i j * index / n), or backward by its conjugate.
+template <class C>
+void turn(const DftFourStep& plan, int64_t index, int64_t count, bool is_forward, C* line) {
+  const C *const fine = static_cast<const C*>(plan.factors), *const coarse = fine + plan.q;
+  int64_t rest = 0, whole = 0;  // of j * index / q
+  for (int64_t j = 0; j < count; ++j) {
+    const C factor = mul(fine[rest], coarse[whole]);
+    line[j] = mul(is_forward ? factor : conj(factor), line[j]);
+    rest += index;
+    if (rest >= plan.q) rest -= plan.q, ++whole;
+  }
 }
 
 // Applies `kernel`, then `change`(column, line), to columns that go through a dense line.
@@ -88,16 +105,9 @@ int32_t steps_1_2(DftDescriptor* d, C* data, C* target, DftNode::Kernel kernel, 
   const int64_t p = plan.p, q = plan.q;
   const bool in_place = plan.avoids_workspace && d->config.placement == DFT_IN_PLACE;
   const View<C*> lines = {in_place ? data : target, 1, p};
-  const C* const factors = static_cast<const C*>(plan.factors);
   return for_columns(kernel, plan.inner_p, count, in_place ? lines : View<C*>{data, q, 1},
                      plan.avoids_workspace ? lines : View<C*>{target, plan.ld_q, 1}, work,
-                     [&](int64_t c, C* line) {
-                       for (int64_t k = 0; k < p; ++k) {
-                         const int64_t turn = (first + c) * k;
-                         const C factor = mul(factors[turn % q], factors[q + turn / q]);
-                         line[k] = mul(is_forward ? factor : conj(factor), line[k]);
-                       }
-                     });
+                     [&](int64_t c, C* line) { turn(plan, first + c, p, is_forward, line); });
 }
 
 template <class C>
@@ -111,7 +121,40 @@ int32_t step_3(C* data, int64_t stride, DftNode::Kernel kernel, int64_t count, c
   });
 }
 
+template <class C, Dir dir>
+int32_t compute(DftDescriptor* d, void* data, void*, void*, void*) {
+  if (!data) return invalid;
+  const DftFourStep& plan = *d->node.four_step;
+  const int64_t p = plan.p, q = plan.q;
+  const auto& column = *static_cast<const Line<C>*>(plan.inner_p->line);
+  const auto& row = *static_cast<const Line<C>*>(plan.inner_q->line);
+  const core::Work<char> work(std::max(column.work_bytes, row.work_bytes), 64);
+  if (!work.data) return no_memory;
+  const double scale = dir == Dir::forward ? d->node.forward_scale : d->node.backward_scale;
+  C* const plane = static_cast<C*>(data);
+  column.columns(dir, q, plane, q, plane, q, 1, work.data);
+  for (int64_t k = 0; k < p; ++k) {
+    C* const line = plane + k * q;
+    turn(plan, k, q, dir == Dir::forward, line);
+    row.row(dir, line, line, static_cast<Real<C>>(scale), work.data);
+  }
+  trans::transpose_in_place(trans::Lines{size_t(p), size_t(q)}, trans::Keep{}, plane, q, p);
+  return ok;
+}
+
 }  // namespace
+
+template <class C>
+Status avoid_workspace(DftDescriptor* d) {
+  const int32_t status = set_up<C>(&d->node, d);
+  if (status == has_no_factors) return ok;
+  d->compute_forward = compute<C, Dir::forward>;
+  d->compute_backward = compute<C, Dir::backward>;
+  return static_cast<Status>(status);
+}
+template Status avoid_workspace<ComplexFloat>(DftDescriptor*);
+template Status avoid_workspace<ComplexDouble>(DftDescriptor*);
+
 }  // namespace qel::dft
 
 using namespace qel;

@@ -1,5 +1,7 @@
 // Whole transforms and real planes: the plan with other counts, steps or dimensions.
 
+#include <algorithm>
+
 #include "dft/plan/plan.hpp"
 #include "dft/plan/route.hpp"
 #include "kernel_api/dft_passes.hpp"
@@ -13,6 +15,16 @@ int32_t transform(DftDescriptor* d, Dir dir, bool in_place, void* in, void* out,
   DftConfig c = plan.config;
   c.batch.length = count;
   c.input_offset = c.output_offset = c.forward_offset = c.backward_offset = 0;
+  if (in_place) c.placement = DFT_IN_PLACE;
+  if (c.placement == DFT_IN_PLACE && c.domain == DFT_COMPLEX) {
+    // What was committed in place has the steps of the input on both sides.
+    const auto align = [&](DftDimension& d) {
+      const Steps s = steps_of(c, d);
+      d = {d.length, s.in, s.out, 0, 0};
+    };
+    std::for_each(c.dims, c.dims + c.rank, align);
+    align(c.batch);
+  }
   return run_as(plan, c, dir, in_place, in, out);
 }
 

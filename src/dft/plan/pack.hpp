@@ -19,6 +19,11 @@ constexpr Cells cells(uint32_t format, int64_t n, int64_t k) {
   return {re, re + 1};
 }
 
+// How many cells a line of n has, but for a zero at the end.
+constexpr int64_t cells(uint32_t format, int64_t n) {
+  return format == DFT_CCS && n > 1 ? n + 1 : n;
+}
+
 // One transform of n1 or n1 by n2 reals: its values are dense, its cells have steps of their own.
 //
 // With two dimensions the columns of value 0 and n1 / 2 are spectra of real data themselves, and

@@ -49,13 +49,27 @@ Route make_route(const DftConfig& c, const Lines& lines, Dir dir, bool in_place,
   return r;
 }
 
-// A copy of all the input, without gaps.
+// A copy of all the input, without gaps, and where it lies in a block for n elements.
 template <class T>
 void copy_input(const Axis* axis, int depth, T* in, T* copy) {
   const Axis& a = axis[depth - 1];
   if (depth == 1) return move(a.count, 1, View<T*>{in, a.in, 0}, View<T*>{copy, a.out, 0});
   for (int64_t i = 0; i < a.count; ++i)
     copy_input(axis, depth - 1, in + i * a.in, copy + i * a.out);
+}
+template <class C>
+void copy_input(const Axis* axis, int depth, Separate<C> in, Separate<C> copy) {
+  copy_input(axis, depth, in.re, copy.re);
+  copy_input(axis, depth, in.im, copy.im);
+}
+template <class T>
+void place(char* block, int64_t, T*& copy) {
+  copy = reinterpret_cast<T*>(block);
+}
+template <class C>
+void place(char* block, int64_t n, Separate<C>& copy) {
+  auto* const re = reinterpret_cast<Real<C>*>(block);
+  copy = {re, re + n};
 }
 
 template <class C, class In, class Out>
@@ -77,10 +91,7 @@ struct Call {
   Barrier* barrier = nullptr;
 
   int32_t run() {
-    if (route.copied) {
-      const Axis& last = route.copy[route.copied - 1];
-      copy_bytes = padded(last.count * last.out * sizeof(Dense<In>));
-    }
+    copy_bytes = padded(route.copy_length * sizeof(Dense<In>));
     middle_bytes = padded(route.middle * sizeof(C));
     const int32_t threads =
         route.threads > 1 ? std::min(route.threads, core::qel_serv_max_threads()) : 1;
@@ -93,12 +104,12 @@ struct Call {
     common = bytes > sizeof local ? block.data : local;
     if (!common) return no_memory;
     own = common + shared;
-    if constexpr (std::is_pointer_v<In>)
-      if (route.copied) {
-        In const copy = reinterpret_cast<In>(common);
-        copy_input(route.copy, route.copied, in, copy);
-        in = copy;
-      }
+    if (route.copied) {
+      In copy;
+      place(common, route.copy_length, copy);
+      copy_input(route.copy, route.copied, in, copy);
+      in = copy;
+    }
     if (threads > 1) {
       Barrier gate(threads);
       barrier = &gate;
@@ -165,18 +176,20 @@ template <class C>
 int32_t run(const Plan& plan, Dir dir, void* const* arrays) {
   const DftConfig& c = plan.config;
   const Route& route = plan.route[dir == Dir::backward];
+  const auto is_given = [&](void* const* side) { return side[0] && (!is_separate(c) || side[1]); };
+  if (!is_given(arrays)) return invalid;
   if (c.placement == DFT_IN_PLACE) return call<C>(c, route, dir, arrays, arrays);
   void* const* const out = arrays + (is_separate(c) ? 2 : 1);
-  if (*out && *out != *arrays) return call<C>(c, route, dir, arrays, out);
+  if (*out && *out != *arrays) return is_given(out) ? call<C>(c, route, dir, arrays, out) : invalid;
 
   // In place after all: the results begin where the input does.
   Route own = make_route<C>(c, plan.lines, dir, true, plan.threads);
-  if (is_separate(c)) return call<C>(c, own, dir, arrays, arrays);
-  const bool from_reals = is_real(c) && (dir == Dir::forward || own.is_packed);
-  void* const begin =
-      static_cast<char*>(*arrays) + own.in_offset * (from_reals ? sizeof(Real<C>) : sizeof(C));
   own.in_offset = own.out_offset = 0;
-  return call<C>(c, own, dir, &begin, &begin);
+  const bool from_reals = is_separate(c) || (is_real(c) && (dir == Dir::forward || own.is_packed));
+  const int64_t offset = route.in_offset * (from_reals ? sizeof(Real<C>) : sizeof(C));
+  void* const begin[] = {static_cast<char*>(arrays[0]) + offset,
+                         is_separate(c) ? static_cast<char*>(arrays[1]) + offset : nullptr};
+  return call<C>(c, own, dir, begin, begin);
 }
 
 template <class C>

@@ -4,6 +4,8 @@
 #include <cstdlib>
 #include <utility>
 
+#include "dft/plan/pack.hpp"
+
 namespace qel::dft {
 namespace {
 
@@ -44,11 +46,20 @@ bool is_padded(const DftConfig& c, Dir dir = Dir::forward) {
   return doubled(2, 1) || (!nearest.by_domain && doubled(1, 2));
 }
 
+// Whether results are to lie in other places than the input, though one array serves for both.
+bool moves(const DftConfig& c) {
+  const auto differs = [](const DftDimension& d) {
+    return d.length > 1 && given(d).first != given(d).second;
+  };
+  return c.placement == DFT_OUT_OF_PLACE &&
+         (differs(c.batch) || std::any_of(c.dims, c.dims + c.rank, differs));
+}
+
 struct Sides {
   bool are_one, are_padded, is_backward;
   Sides(const DftConfig& c, Dir dir, bool in_place)
-      : are_one(in_place && !has_half_spectrum(c)),
-        are_padded(in_place && !are_one && is_padded(c, dir)),
+      : are_one(in_place && !has_half_spectrum(c) && !moves(c)),
+        are_padded(in_place && has_half_spectrum(c) && is_padded(c, dir)),
         is_backward(dir == Dir::backward) {}
   Steps operator()(Given g) const {
     if (are_one) return {g.first, g.first};
@@ -119,6 +130,23 @@ void put_axes(const DftConfig& c, const Lines& lines, const Sides& sides, Route&
   }
   const Steps s = sides(given(c.batch));
   r.batch = {c.batch.length, s.in, s.out, nullptr};
+}
+
+// The input is read from a dense copy.
+void read_copy(const DftConfig& c, bool is_backward, Route& r) {
+  int64_t* steps[most_axes];
+  const auto add = [&](int64_t count, int64_t& step) {
+    steps[r.copied] = &step;
+    r.copy[r.copied++] = {count, step, 0, nullptr};
+  };
+  if (r.is_packed && is_backward)
+    for (int k = 0; k < c.rank; ++k) add(cells(c.packed_format, c.dims[k].length), r.cells[k]);
+  else
+    for (int k = 0; k < r.levels; ++k)
+      add(k == 0 && is_real(c) && !is_backward ? c.dims[0].length : r.axis[k].count, r.axis[k].in);
+  if (r.is_packed) add(r.batch.count, r.batch.in);
+  r.copy_length = make_dense(r.copy, r.copy + r.copied, &Axis::out);
+  for (int k = 0; k < r.copied; ++k) *steps[k] = r.copy[k].out;
 }
 
 // The nearest axes go inside; only a real line has to be the first.
@@ -242,14 +270,8 @@ Route lay_out(const DftConfig& c, const Lines& lines, Dir dir, bool in_place, in
   } else if (r.batch.count > 1 || r.batch.in || r.batch.out) {
     r.axis[r.levels++] = r.batch;
   }
-  const bool copied = in_place && has_half_spectrum(c) && !sides.are_padded;
-  if (copied) {
-    r.copied = r.levels;
-    std::copy(r.axis, r.axis + r.levels, r.copy);
-    if (!backward) r.copy[0].count = c.dims[0].length;
-    make_dense(r.copy, r.copy + r.copied, &Axis::out);
-    for (int k = 0; k < r.levels; ++k) r.axis[k].in = r.copy[k].out;
-  }
+  const bool reads_first = packed && r.batch.count == 1;
+  if (in_place && !sides.are_one && !sides.are_padded && !reads_first) read_copy(c, backward, r);
   sort_axes(c, lines, r);
   make_passes(c, backward, in_place || packed || (c.aux_flags & 16), r);
   share(threads, r);

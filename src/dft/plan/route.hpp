@@ -51,10 +51,11 @@ struct Route {
   bool is_packed;
   Axis batch;
   int64_t cells[2];
-  // Real data in place without room for the spectrum: the input is copied first. The output steps
-  // of these axes are those of the copy.
+  // In place, but results would overwrite input that is still needed: it is copied first. The
+  // output steps of these axes are those of the copy.
   int copied;
   Axis copy[most_axes];
+  int64_t copy_length;
 };
 
 struct Lines {

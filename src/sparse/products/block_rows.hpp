@@ -304,7 +304,8 @@ struct BlockRows {
     const bool first_only = !use.optimised && !use.lower && !use.upper;
     // In a row without blocks alpha plays no part in optimised kernels, but for sizes 2 and 3, nor
     // where the diagonal blocks alone count.
-    bool ones = use.identity, scales = use.optimised ? small : !first_only;
+    bool ones = use.identity;
+    bool scales = use.adds ? ones : use.optimised ? small : !first_only;
     T* const to = y + i * b + r;
     V sum[1][regs] = {};
     if (use.adds) spblas::load_rows(to, 0, b - r, sum);
@@ -325,6 +326,7 @@ struct BlockRows {
       }
       if (first_only && (own || c == apart)) break;
     }
+    if (use.adds && !scales) return;  // calls may share y if their blocks reach different rows
 #pragma GCC unroll 4
     for (int g = 0; g < regs; ++g) {
       const int64_t count = b - r - g * L;

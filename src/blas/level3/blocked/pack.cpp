@@ -36,14 +36,14 @@ struct Multiply {
   }
 };
 
-// `panels` neighbouring panels from the elements source[r * row + p * step], one of the two
-// distances being 1.
+// The first `steps` of the k steps of neighbouring panels, from the elements source[r + p * ld].
 template <int width, int panels, class T, class Change>
-void pack_along(int64_t k, const T* source, int64_t ld, T* panel, const Change& change) {
+void pack_along(int64_t k, int64_t steps, const T* source, int64_t ld, T* panel,
+                const Change& change) {
   constexpr int lanes = std::min<int>(width, 32 / sizeof(T));
   using V = Vec<T, lanes>;
   const int64_t apart = width * k;
-  for (int64_t p = 0; p < k; ++p, source += ld, panel += width)
+  for (int64_t p = 0; p < steps; ++p, source += ld, panel += width)
 #pragma GCC unroll 4
     for (int x = 0; x < panels; ++x)
 #pragma GCC unroll 8
@@ -80,18 +80,25 @@ template <class T, int full>
 void pack(int64_t k, int64_t count, const T* source, int64_t ld, T factor, T* panel, bool across,
           bool conjugate) {
   const auto pack_all = [&](const auto& change) {
-    int64_t done = 0;
-    constexpr int panels = 64 / (full * sizeof(T));
-    if constexpr (panels > 1)
-      for (; !across && done + panels * full <= count; done += panels * full)
-        pack_along<full, panels>(k, source + done, ld, panel + done * k, change);
-    for_each_panel<full>(count - done, [&](auto width, int64_t x) {
-      x += done;
-      if (across)
+    if (across)
+      return for_each_panel<full>(count, [&](auto width, int64_t x) {
         pack_across<width>(k, source + x * ld, ld, panel + x * k, change);
-      else
-        pack_along<width, 1>(k, source + x, ld, panel + x * k, change);
-    });
+      });
+    // Columns a multiple of 1 KiB apart drive each other out of the cache: few at a time.
+    const int64_t some = ld * sizeof(T) % 1024 ? k : 16;
+    for (int64_t p = 0; p < k; p += some) {
+      const int64_t steps = std::min(some, k - p);
+      const T* const from = source + p * ld;
+      constexpr int panels = 64 / (full * sizeof(T));
+      int64_t done = 0;
+      if constexpr (panels > 1)
+        for (; done + panels * full <= count; done += panels * full)
+          pack_along<full, panels>(k, steps, from + done, ld, panel + done * k + p * full, change);
+      for_each_panel<full>(count - done, [&](auto width, int64_t x) {
+        x += done;
+        pack_along<width, 1>(k, steps, from + x, ld, panel + x * k + p * width, change);
+      });
+    }
   };
   const bool minus = factor == -T{1};
   FlipSigns<T> flip;
