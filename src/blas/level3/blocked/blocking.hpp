@@ -4,7 +4,7 @@
 
 #include <iterator>
 
-#include "blas/level3/blocked/records.hpp"
+#include "kernel_api/gemm_records.hpp"
 
 namespace qel {
 

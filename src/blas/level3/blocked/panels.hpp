@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "blas/level3/blocked/records.hpp"
+#include "kernel_api/gemm_records.hpp"
 
 namespace qel {
 
