@@ -59,7 +59,7 @@ void copy_batch(int64_t lines, int64_t length, T* const* a, int64_t lda, Real<T>
     const int64_t runs = dense ? 1 : lines, reals = (dense ? lines : 1) * length * parts;
     for (int64_t line = 0; line < runs; ++line) {
       R* const slots = ap + line * ldap * w * parts;
-      R* from[w];
+      R* from[w]{};
       for (int64_t lane = 0; lane < used; ++lane)
         from[lane] = reinterpret_cast<R*>(a[lane] + line * lda);
       int64_t done = 0;
