@@ -17,6 +17,7 @@
 
 // ---- one routine for each type of values ----
 
+// Coordinates have to be converted before anything computes with them.
 #define QEL_SPARSE_CREATE_COO(T, Int)                                                              \
   QEL_SPARSE_HANDLE(Int) * out, uint32_t base, Int rows, Int columns, Int entries, const Int *row, \
       const Int *column, const T *values
