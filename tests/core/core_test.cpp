@@ -115,9 +115,11 @@ bool run_together() {
 // The other threads of the parent are not there, even if one of them was busy with a lock.
 TEST(Child, computes_like_its_parent) {
   EXPECT_TRUE(run_together());
+#ifndef __SANITIZE_ADDRESS__  // whose own lock a child may find held
   const std::jthread busy([](std::stop_token stop) {
     while (!stop.stop_requested()) qel_serv_deallocate(qel_serv_allocate(1 << 20, 64));
   });
+#endif
   for (int i = 0; i < 30; ++i)
     ASSERT_TRUE(in_child([] {
       void* const block = qel_serv_allocate(1 << 20, 64);
