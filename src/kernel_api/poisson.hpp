@@ -4,12 +4,11 @@
 // calls come in this order: init, commit, solve, free. All state is the caller's and serves one
 // call at a time. A new right-hand side needs a new commit, with state 9.
 //
-// With nx, ny and nz intervals there are one more node along each axis. f holds the right-hand side
-// at all of them, x the fastest, and u after the solve. `sides` has a letter for each side, in the
-// order ax, bx, ay, by, az, bz: D where u is known, N where its slope is, P at both ends of a
-// circle. The arrays bd_ax to bd_bz have what is known there, at all nodes of the side in the order
-// of f; slopes point outward. Commit and solve get the same arrays. `reals` has to have
-// 3 * (nx + ny + nz) + 14 elements.
+// An axis with n intervals has n + 1 nodes. f holds the right-hand side at all nodes, x the
+// fastest, and u after the solve. `sides` has a letter for each side, in the order ax, bx, ay, by,
+// az, bz: D where u is known, N where its slope is, P at both ends of a circle. The arrays bd_ax to
+// bd_bz have what is known there, at all nodes of the side in the order of f; slopes point outward.
+// Commit and solve get the same arrays. `reals` has to have 3 * (nx + ny + nz) + 14 elements.
 //
 // On a sphere f has np + 1 longitudes, from ap to bp, the fastest, and nt + 1 angles from the north
 // pole, from at to bt, in radians. The routines with sph_np solve a part of each circle, with u = 0
