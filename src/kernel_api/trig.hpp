@@ -4,8 +4,9 @@
 // number of forward and backward transforms, free. All state is the caller's, and serves one call
 // at a time.
 //
-// Backward transforms add up waves with amplitudes F[k] to values f[j], and forward ones turn them
-// into amplitudes again. The array has n + 1 elements, with types 4 and 5 only n.
+// Backward transforms add up waves with amplitudes F[k] to values f[j]. Forward ones turn these
+// into amplitudes again: the same sums the other way round, times 2 / n, in which f[0] and f[n] of
+// types 1 to 3 count half. The array has n + 1 elements, with types 4 and 5 only n.
 //   type  F[k] is multiplied by                j and k
 //   0     sin(pi j k / n)                      1 to n - 1; f[0] and f[n] have to be 0
 //   1     cos(pi j k / n)                      0 to n; F[0] and F[n] count half
