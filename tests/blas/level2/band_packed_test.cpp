@@ -213,6 +213,24 @@ TYPED_TEST(BandPacked, beta_and_the_quick_returns) {
   EXPECT_TRUE(same == T{512});
 }
 
+TYPED_TEST(BandPacked, an_infinity_stays_an_infinity_and_in_its_rows) {
+  using T = TypeParam;
+  const Real<T> infinity = std::numeric_limits<Real<T>>::infinity();
+  const int64_t n = 40, k = 1, at = 20;
+  T element{1}, infinite{infinity};
+  if constexpr (Complex<T>) element.im = 2, infinite.im = infinity;
+  const std::vector<T> a(n * (k + 1), element);
+  for (char uplo : {'U', 'L'})
+    for (int64_t inc : {1, 2}) {
+      std::vector<T> x(n * inc, T{1});
+      x[at * inc] = T{infinity};
+      tbmv<T>(uplo, 'N', 'N', n, k, a.data(), k + 1, x.data(), inc);
+      const int64_t beside = uplo == 'U' ? at - 1 : at + 1;
+      for (int64_t i = 0; i < n; ++i)
+        EXPECT_EQ(x[i * inc] == infinite, i == at || i == beside) << uplo << inc << " at " << i;
+    }
+}
+
 TYPED_TEST(BandPacked, not_even_an_exception_comes_from_a_unit_diagonal) {
   using T = TypeParam;
   const int64_t n = 9;
