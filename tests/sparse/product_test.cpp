@@ -236,6 +236,34 @@ TYPED_TEST(SparseProducts, find_columns_that_were_sorted) {
   call.destroy(c);
 }
 
+// Rows that have more or fewer columns now do not fill those that were counted.
+TYPED_TEST(SparseProducts, notice_another_pattern_than_was_counted) {
+  using Int = TypeParam;
+  const Calls<Int> call;
+  constexpr SparseMatrixDescriptor symmetric{SparseMatrixKind::symmetric, SparseFill::upper,
+                                             SparseDiag::non_unit};
+  const auto create = routine<Int, SparseStatus(QEL_SPARSE_CREATE(double, Int))>("d_create_csr");
+  const Int start[] = {0, 1, 3, 6}, triangle[] = {0, 0, 1, 0, 1, 2}, one_each[] = {0, 1, 2, 3};
+  const double ones[] = {1, 1, 1, 1, 1, 1};
+  for (const bool from_both_sides : {false, true})
+    for (const Stage last : {Stage::finish, Stage::finish_structure})
+      for (const Int other : {0, 1, 2}) {
+        Int row[] = {1, 1, 1};
+        SparseMatrixHandle<Int>*a, *b, *c = nullptr;
+        ASSERT_EQ(create(&a, 0, 3, 3, one_each, one_each + 1, row, ones), success);
+        ASSERT_EQ(create(&b, 0, 3, 3, start, start + 1, triangle, ones), success);
+        const auto run = [&](Stage stage) {
+          return from_both_sides ? call.sypr(SparseOp::none, a, b, &symmetric, &c, stage)
+                                 : call.sp2m(SparseOp::none, &general, a, SparseOp::none, &general,
+                                             b, stage, &c);
+        };
+        EXPECT_EQ(run(Stage::count), success);
+        row[0] = other;
+        EXPECT_EQ(run(last), other == 1 ? success : invalid_value) << from_both_sides << other;
+        for (auto* handle : {a, b, c}) call.destroy(handle);
+      }
+}
+
 // A structure needs no values.
 TYPED_TEST(SparseProducts, have_the_structure_of_patterns) {
   using Int = TypeParam;
