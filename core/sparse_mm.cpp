@@ -32,11 +32,13 @@ struct Product : Kernels<T, Int> {
 
   // Where rows of op(A) are at hand, or enough columns pay for writing them out. False where not.
   bool multiply_rows() const {
-    const MatrixRecord<Int>* m = a.by_rows(operation != SparseOp::none);
-    if (matrix.matrix_kind == SparseMatrixKind::general && m && follow(*m))
+    const bool general = matrix.matrix_kind == SparseMatrixKind::general;
+    const MatrixRecord<Int>* const m = a.by_rows(operation != SparseOp::none);
+    if (general && m && follow(*m))
       if (const T* const values = values_of<T>(*m, operation)) return multiply(*m, values), true;
-    constexpr Int enough = 6;
-    if (columns < enough || a.format == SparseFormat::bsr || !a.matrix->values.data) return false;
+    constexpr Int enough = 7;
+    const bool can = general || a.format != SparseFormat::bsr;
+    if (columns < enough || !can || !a.matrix->values.data) return false;
     const auto made = written_out<T>(a, operation, matrix);
     if (made) multiply(*made, static_cast<const T*>(made->values.data));
     return made != nullptr;
@@ -62,12 +64,23 @@ struct Product : Kernels<T, Int> {
                                 ldb, c, ldc, beta, base);
     });
   }
-  // Rows may reach for any row of B: the caches have to hold as many columns as go together.
+  // Rows may reach for distant rows of B: the caches have to hold what lies between, of as many
+  // columns as go together.
   int64_t columns_at_a_time(const MatrixRecord<Int>& m) const {
     if (!by_columns || a.format == SparseFormat::bsr) return columns;
-    constexpr int64_t cached = 8 << 20;
-    const int64_t fit = cached / (int64_t{m.cols} * sizeof(T) + 1) & -4;
-    return std::min<int64_t>(std::max<int64_t>(fit, 4), columns);
+    constexpr int64_t cached = 8 << 20, samples = 64;
+    int64_t reach = 0;
+    for (int64_t i = 0; i < samples; ++i) {
+      const int64_t r = m.rows * i / samples;
+      const auto from = m.col_index.data - m.index_base;
+      if (m.row_begin.data[r] >= m.row_end.data[r]) continue;
+      const auto [low, high] =
+          std::minmax_element(from + m.row_begin.data[r], from + m.row_end.data[r]);
+      reach += *high - *low;
+    }
+    const int64_t fit = cached / (reach / samples * sizeof(T) + 1) + 1;
+    const int64_t times = (columns + fit - 1) / fit;
+    return std::max<int64_t>((columns / times + 3) & -4, 4);
   }
 
   // Column by column, in work memory: C changes when all of them are there.
