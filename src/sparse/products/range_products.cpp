@@ -1,6 +1,7 @@
 // Products with a range of rows of a general matrix, and how partial results come together.
 
 #include "kernel_api/sparse_mv.hpp"
+#include "sparse/orders.hpp"
 #include "spblas/walks.hpp"
 
 namespace qel::sparse {
@@ -23,15 +24,6 @@ constexpr SumPlan range_sum() {
               Rest::apart);
 }
 
-// sum + lead * other, all steps fused.
-template <class T>
-T add_fused(T sum, T lead, T other) {
-  if constexpr (Complex<T>)
-    return fma(-conj(imaginary_parts(lead)), swap_parts(other), fma(real_parts(lead), other, sum));
-  else
-    return fma(lead, other, sum);
-}
-
 // n rows. done(r, y) gets each new element.
 template <bool reads_y, class T, class Int, class Done>
 void multiply(int64_t n, const Csr<T, Int>& a, T alpha, T beta, const T* x, T* y,
@@ -49,8 +41,8 @@ void multiply(int64_t n, const Csr<T, Int>& a, T alpha, T beta, const T* x, T* y
   const auto rows_in_lanes = [&] __attribute__((noinline, flatten)) {
     rows.template operator()<true>();
   };
-  const int64_t average = (int64_t{a.end[n - 1]} - a.begin[0]) / n;
-  average > range_terms<Int> ? rows_in_lanes() : rows.template operator()<false>();
+  const int64_t entries = int64_t{a.end[n - 1]} - a.begin[0];
+  entries >= (range_terms<Int> + 1) * n ? rows_in_lanes() : rows.template operator()<false>();
 }
 
 template <class T, class Int>
@@ -75,9 +67,14 @@ template <class T, class Int>
 void multiply_transposed(int64_t rows, int64_t length, const Csr<T, Int>& a, T alpha, T beta,
                          const T* x, T* y, Int base) {
   scale_result(length, beta, y);
+  y -= base;
+  asm("" : "+r"(y));  // or the base would be taken off every column
+  const InTurn entries(a);
   for (int64_t r = 0; r < rows; ++r) {
-    const Row<T, Int> row = a[r];
-    add_multiple<false>(row, 0, row.count, scaled(x[r], alpha), false, y - base);
+    const T factor = scaled(x[r], alpha);
+    entries(r, [=](Int column, const T& value) {
+      y[column] = add_product<true>(y[column], factor, value);
+    });
   }
 }
 
@@ -124,7 +121,7 @@ using namespace qel::sparse;
     T sum{};                                                                                       \
     multiply<reads_y, T, Int>(int64_t{last} - first, {values, column, ptr, ptr + 1}, alpha, beta,  \
                               x, y,                                                                \
-                              [&](int64_t r, T result) { sum = add_fused(sum, own[r], result); }); \
+                              [&](int64_t r, T result) { sum = add_fused(sum, result, own[r]); }); \
     *dot = sum;                                                                                    \
   }
 #define PRODUCTS(w, Int, p, T)                                                                    \
