@@ -24,25 +24,46 @@ constexpr SumPlan range_sum() {
               Rest::apart);
 }
 
-// n rows. done(r, y) gets each new element.
+// y := alpha * sum_of(r) + beta * y for n rows. done(r, y) gets each new element.
+template <bool reads_y, bool sum_last, class T, class Sum, class Done>
+[[gnu::always_inline]] inline void finish_rows(int64_t n, T alpha, T beta, T* y, const Sum& sum_of,
+                                               const Done& done) {
+  for (int64_t r = 0; r < n; ++r) {
+    const T sum = sum_of(r);
+    y[r] = reads_y ? combined<sum_last>(sum, alpha, beta, y[r]) : scaled(sum, alpha);
+    done(r, y[r]);
+  }
+}
+
+template <bool reads_y, class T, class Int, class Done>
+[[gnu::always_inline]] inline void multiply_short_rows(int64_t n, const Csr<T, Int>& a, T alpha,
+                                                       T beta, const T* x, T* y, const Done& done) {
+  const InTurn entries(a);
+  const auto sum_of = [=](int64_t r) __attribute__((always_inline)) {
+    T sum{};
+    entries(r, [&](Int c, const T& value) { sum = add_product<true>(sum, x[c], value); });
+    return sum;
+  };
+  finish_rows<reads_y, false>(n, alpha, beta, y, sum_of, done);
+}
+
+// A call for each row would hand over complex sums in halves, and wait for them.
+template <bool reads_y, class T, class Int, class Done>
+[[gnu::noinline, gnu::flatten]] void multiply_long_rows(int64_t n, Csr<T, Int> a, T alpha, T beta,
+                                                        const T* x, T* y, const Done& done) {
+  finish_rows<reads_y, true>(
+      n, alpha, beta, y, [=](int64_t r) { return row_sum<range_sum<T, Int>(), false>(a[r], x); },
+      done);
+}
+
 template <bool reads_y, class T, class Int, class Done>
 void multiply(int64_t n, const Csr<T, Int>& a, T alpha, T beta, const T* x, T* y,
               const Done& done) {
   if (n <= 0) return;
-  const auto rows = [&]<bool long_rows>() {
-    constexpr SumPlan order = long_rows ? range_sum<T, Int>() : SumPlan{{}, Rest::fused};
-    for (int64_t r = 0; r < n; ++r) {
-      const T sum = row_sum<order, false>(a[r], x);
-      y[r] = reads_y ? combined<long_rows>(sum, alpha, beta, y[r]) : scaled(sum, alpha);
-      done(r, y[r]);
-    }
-  };
-  // A call for each row would hand over complex sums in halves, and wait for them.
-  const auto rows_in_lanes = [&] __attribute__((noinline, flatten)) {
-    rows.template operator()<true>();
-  };
-  const int64_t entries = int64_t{a.end[n - 1]} - a.begin[0];
-  entries >= (range_terms<Int> + 1) * n ? rows_in_lanes() : rows.template operator()<false>();
+  if (int64_t{a.end[n - 1]} - a.begin[0] < (range_terms<Int> + 1) * n)
+    multiply_short_rows<reads_y>(n, a, alpha, beta, x, y, done);
+  else
+    multiply_long_rows<reads_y>(n, a, alpha, beta, x, y, done);
 }
 
 template <class T, class Int>
