@@ -156,6 +156,21 @@ BENCHMARK(sparse_sp2m)->Args({27, 1})->Args({27, 0})->Args({7, 1})->Args({7, 0})
 BENCHMARK(sparse_syrk)->Arg(27)->Arg(7);
 BENCHMARK(sparse_sypr)->Arg(27)->Arg(7);
 
+// Rows of a dense result by columns, which are a power of two apart or a little more.
+void sparse_spmmd(benchmark::State& state) {
+  const Banded a = grid(8, 27, 0);
+  const Owned handle(a);
+  const int64_t ld = state.range(0);
+  std::vector<double> c(a.rows() * ld);
+  qel_core_set_threads(1);
+  update(state, 8 * c.size(), [&] {
+    qel_sparse_d_spmmd_i8_avx2(SparseOp::none, handle.handle, handle.handle,
+                               MatrixLayout::column_major, c.data(), ld);
+  });
+  qel_core_set_threads(0);
+}
+BENCHMARK(sparse_spmmd)->Arg(1024)->Arg(1032);
+
 // Columns of the two rows alternate: the kernel, and the whole sum of two handles.
 void sparse_sum_rows(benchmark::State& state) {
   const Banded a = band(60, 8, 0, 2, 0), b = band(60, 8, 1, 2, 0);
