@@ -4,6 +4,7 @@
 #include "core_api/lapack.hpp"
 #include "kernel_api/sparse_smoothers.hpp"
 #include "sparse/handles/convert.hpp"
+#include "sparse/solves/diagonal.hpp"
 
 using namespace qel;
 using namespace qel::sparse;
@@ -145,14 +146,9 @@ struct Smoother : Kernels<T, Int> {
   }
 
   SparseStatus sor(bool unit, T omega, T alpha, const T* b, T* x) const {
-    const Int* const column = m.col_index.data;
-    for (int64_t r = 0; r < m.rows && !unit; ++r) {
-      const int64_t from = int64_t{m.row_begin.data[r]} - m.index_base,
-                    to = int64_t{m.ends()[r]} - m.index_base;
-      const Int own = r + m.index_base;
-      if (from >= to || std::find(column + from, column + to, own) == column + to)
-        return invalid_value;
-    }
+    const Crossings<Int> rows(m.rows, m.row_begin.data, m.ends(), m.col_index.data, m.index_base);
+    for (int64_t r = 0; r < m.rows && !unit; ++r)
+      if (rows[r].diagonal != Crossing::stored && find_last(rows, r) < 0) return invalid_value;
     return SparseStatus(this->csr_seq_fw_sor_def(m.rows, nullptr, alpha, omega, unit, m.index_base,
                                                  m.row_begin.data, m.ends(), m.col_index.data,
                                                  values, x, b));

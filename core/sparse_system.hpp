@@ -2,13 +2,10 @@
 
 // A triangular system behind a handle: what its solves need to know of the rows.
 
-#include <immintrin.h>
-
-#include <bit>
-
 #include "core/sparse.hpp"
 #include "core_api/lapack.hpp"
 #include "sparse/handles/convert.hpp"
+#include "sparse/solves/diagonal.hpp"
 #include "sparse/solves/unknown.hpp"
 
 namespace qel::sparse {
@@ -34,24 +31,6 @@ struct Shape {
   }
 };
 
-// A bit for each column in a register that lies left of the diagonal, or right of it.
-struct Sides {
-  uint64_t left, right;
-};
-template <class Int>
-[[gnu::always_inline]] inline Sides sides_of(const Int* column, Int own) {
-  typedef Int Columns __attribute__((vector_size(32)));
-  const auto bits = [](Columns mask) -> uint64_t {
-    if constexpr (sizeof(Int) == 4)
-      return _mm256_movemask_ps((__m256)mask);
-    else
-      return _mm256_movemask_pd((__m256d)mask);
-  };
-  Columns c;
-  __builtin_memcpy(&c, column, sizeof c);
-  return {bits(c < own), bits(c > own)};
-}
-
 // The rows of op(A) as the kernels take them, or its columns; with the diagonal alone those of A as
 // they are stored.
 template <class Int>
@@ -67,49 +46,14 @@ struct Rows : Plan {
     return at.data[r] < m.row_end.data[r] - m.index_base &&
            m.col_index.data[at.data[r]] - m.index_base == r;
   }
-  // Finds it in every row. False when entries behind it are not right of the diagonal.
-  bool find_diagonal() {
+  bool find_diagonal() {  // false when rows are not in order
     const MatrixRecord<Int>& m = *matrix;
     if (!m.col_index.data) return false;
-    const int64_t entries = stored(m);
-    complete = true;
-    for (int64_t r = 0; r < m.rows; ++r) {
-      const int64_t from = int64_t{m.row_begin.data[r]} - m.index_base,
-                    to = int64_t{m.row_end.data[r]} - m.index_base;
-      const Int own = r + m.index_base;
-      // Whole registers may reach behind the row, but not behind the last one.
-      const bool short_row = uint64_t(to - from) < 56 && to + 8 <= entries;
-      if (!(short_row ? find_in_registers(r, from, to, own) : find(r, from, to, own))) return false;
-    }
-    return true;
-  }
-
- private:
-  [[gnu::always_inline]] bool find_in_registers(int64_t r, int64_t from, int64_t to, Int own) {
-    constexpr int64_t lanes = 32 / sizeof(Int);
-    const int64_t count = to - from;
-    const Int* const column = matrix->col_index.data + from;
-    Sides all = sides_of(column, own);
-    for (int64_t i = lanes; i < count; i += lanes) {
-      const Sides more = sides_of(column + i, own);
-      all.left |= more.left << i, all.right |= more.right << i;
-    }
-    const uint64_t row = (uint64_t{1} << count) - 1, left = all.left & row,
-                   on = (row & ~all.right) ^ left;
-    at.data[r] = from + std::popcount(left);
-    if ((left & (left + 1)) != 0) return false;
-    if (on == left + 1) return true;  // the one behind those on the left
-    complete = false;
-    return on == 0;
-  }
-  bool find(int64_t r, int64_t from, int64_t to, Int own) {
-    const Int* const column = matrix->col_index.data;
-    while (from < to && column[from] < own) ++from;
-    at.data[r] = from;
-    const bool stored = from < to && column[from] == own;
-    complete &= stored;
-    return std::all_of(column + from + stored, column + std::max(from + stored, to),
-                       [=](Int c) { return c > own; });
+    const Crossings<Int> crossings(m.rows, m.row_begin.data, m.row_end.data, m.col_index.data,
+                                   m.index_base);
+    const Diagonals found = find_diagonals(m.rows, crossings, at.data);
+    complete = found.complete;
+    return found.in_order;
   }
 };
 
