@@ -116,12 +116,10 @@ struct Smoother : Kernels<T, Int> {
   const MatrixRecord<Int>& m = *a.matrix;
   const T* values = static_cast<const T*>(m.values.data);
 
-  // x := alpha * x, and a step.
-  SparseStatus lu(Task task, T alpha, const T* b, T* x) const {
-    const Plan* plan = a.plan({task, SparseOp::none, general});
-    if (!plan && a.format == SparseFormat::csr)  // the other smoother's is the same
-      plan =
-          a.plan({task == Task::symgs ? Task::lu_smoother : Task::symgs, SparseOp::none, general});
+  // x := alpha * x, and a step. Either smoother's plan serves both.
+  SparseStatus lu(T alpha, const T* b, T* x) const {
+    const Plan* plan = a.plan({Task::lu_smoother, SparseOp::none, general});
+    if (!plan) plan = a.plan({Task::symgs, SparseOp::none, general});
     const auto* rows = static_cast<const LuRows<T, Int>*>(plan);
     LuRows<T, Int> made;
     if (!rows) {
@@ -205,7 +203,7 @@ SparseStatus symgs(SparseOp operation, const SparseMatrixDescriptor* descriptor,
     return not_supported;
   const Smoother<T, Int> smoother{{}, *a};
   if (!whole) return smoother.symgs(matrix, alpha, b, x, y);
-  status = smoother.lu(Task::symgs, alpha, b, x);
+  status = smoother.lu(alpha, b, x);
   if (status != success || !y) return status;
   return multiply_vector<T, Int>(operation, &matrix, a, T{1}, x, T{}, y);
 }
@@ -219,7 +217,7 @@ SparseStatus lu_smoother(SparseOp operation, const SparseMatrixDescriptor* descr
   if (status != success) return status;
   if (matrix != general || operation != SparseOp::none) return not_supported;
   const Smoother<T, Int> smoother{{}, *a};
-  return smoother.lu(Task::lu_smoother, T{1}, b, x);
+  return smoother.lu(T{1}, b, x);
 }
 
 template <class T, class Int>

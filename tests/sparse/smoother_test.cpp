@@ -730,9 +730,12 @@ TYPED_TEST(Smoother, drivers_step_as_defined) {
   steps(
       "lu_smoother", false,
       [](auto* h) {
-        return Complex<T> ? SparseStatus::success : Call::lu_hint(h, SparseOp::none, &whole, 10);
+        return (Complex<T> ? Call::symgs_hint : Call::lu_hint)(h, SparseOp::none, &whole, 10);
       },
-      [&](auto* h, T* x) { return Call::lu_smoother(SparseOp::none, &whole, h, b.data(), x); });
+      [&](auto* h, T* x) {
+        const RefuseAllocation all(h->hints != nullptr, true);  // a plan has what it takes
+        return Call::lu_smoother(SparseOp::none, &whole, h, b.data(), x);
+      });
   for (const auto& matrix : {whole, full})
     steps("sorv", true, none, [&](auto* h, T* x) {
       return Call::sorv(110, &matrix, h, this->some, T{1}, b.data(), x);
