@@ -56,7 +56,8 @@ template <class C>
 Status serve_line(DftDescriptor* d) {
   const auto* const real = static_cast<const RealLine<C>*>(d->node.real_line);
   const auto* const line = static_cast<const Line<C>*>(d->node.line);
-  if (!is_one_row(*static_cast<const Plan*>(d->plan))) return ok;
+  Plan& plan = *static_cast<Plan*>(d->plan);
+  if (serve_directly(plan, d) || !is_one_row(plan)) return ok;
   if (d->config.workspace == DFT_WORKSPACE_AVOIDED && d->config.placement == DFT_IN_PLACE &&
       !real && line->n >= least_long)
     return avoid_workspace<C>(d);

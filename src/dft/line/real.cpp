@@ -4,10 +4,12 @@
 
 namespace qel::dft {
 
-// An even number of reals is transformed as half as many complex values, an odd one with zeros for
-// imaginary parts.
+// Beyond the shortest lines, an even number of reals is transformed as half as many complex values,
+// an odd one with zeros for imaginary parts.
 template <class C>
 struct RealEngine {
+  Tiny<Real<C>, C> tiny_forward;
+  Tiny<C, Real<C>> tiny_backward;
   Line<C> line;
   const C* factors;  // for even lengths: -i/2 exp(-2 pi i k / n), k = 0 .. n / 4
 };
@@ -122,6 +124,7 @@ void by_blocks(const Line<C>& line, Dir dir, int64_t lines, Real<C> scale, C* wo
 
 template <class C>
 void RealLine<C>::forward_row(const Real<C>* in, C* out, Real<C> scale, void* work) const {
+  if (engine->tiny_forward) return engine->tiny_forward.row(in, out, scale);
   const Line<C>& line = engine->line;
   const int64_t m = n / 2;
   if (n % 2 == 0) {
@@ -138,6 +141,7 @@ void RealLine<C>::forward_row(const Real<C>* in, C* out, Real<C> scale, void* wo
 
 template <class C>
 void RealLine<C>::backward_row(const C* in, Real<C>* out, Real<C> scale, void* work) const {
+  if (engine->tiny_backward) return engine->tiny_backward.row(in, out, scale);
   const Line<C>& line = engine->line;
   const int64_t m = n / 2;
   if (n % 2 == 0) {
@@ -159,6 +163,7 @@ void RealLine<C>::forward_columns(int64_t lines, const Real<C>* in, int64_t is, 
                                   Real<C> scale, void* work) const {
   using V = Vec<C>;
   using Half = Vec<Real<C>, V::lanes>;
+  if (engine->tiny_forward) return engine->tiny_forward.lines(lines, in, is, 1, out, os, 1, scale);
   const int64_t n = this->n, m = n / 2;
   const int64_t pitch = Block<C>(engine->line.n).pitch;
   const C* const factors = engine->factors;
@@ -200,6 +205,8 @@ template <class C>
 void RealLine<C>::backward_columns(int64_t lines, const C* in, int64_t is, Real<C>* out, int64_t os,
                                    Real<C> scale, void* work) const {
   using V = Vec<C>;
+  if (engine->tiny_backward)
+    return engine->tiny_backward.lines(lines, in, is, 1, out, os, 1, scale);
   const int64_t n = this->n, m = n / 2;
   const int64_t pitch = Block<C>(engine->line.n).pitch;
   const C* const factors = engine->factors;
@@ -243,6 +250,8 @@ Status RealLine<C>::make(int64_t length, Memory& memory) {
   void* const place = memory.take(sizeof(RealEngine<C>));
   if (!place) return no_memory;
   auto* const engine = new (place) RealEngine<C>{};
+  engine->tiny_forward = find_tiny<Real<C>, C>(Dir::forward, n);
+  engine->tiny_backward = find_tiny<C, Real<C>>(Dir::backward, n);
   const bool even = n % 2 == 0;
   if (const Status status = make_line(even ? n / 2 : n, memory, &engine->line)) return status;
   if (even) {

@@ -23,6 +23,20 @@ bool wants_company(int64_t n, bool has_steps) {
   return !Row<C>::rows(n) || n < (has_steps ? 32 : 12) * Vec<C>::lanes;
 }
 
+// What takes all lines of a pass in one call, if there is such a thing.
+template <class C>
+auto tiny_for(const Pass& p, Dir dir, bool is_real) -> decltype(p.tiny) {
+  using R = Real<C>;
+  using Any = decltype(p.tiny);
+  if (is_real && dir == Dir::forward) return reinterpret_cast<Any>(find_tiny<R, C>(dir, p.n).lines);
+  if (is_real) return reinterpret_cast<Any>(find_tiny<C, R>(dir, p.n).lines);
+  const bool is_dense = p.way == Pass::rows && p.in == 1 && p.out == 1;
+  if (is_dense && ShortLine<C>::serves(p.n)) return nullptr;
+  if (p.way == Pass::columns && (crowded(p.n, p.in * sizeof(C)) || crowded(p.n, p.out * sizeof(C))))
+    return nullptr;
+  return reinterpret_cast<Any>(find_tiny<C, C>(dir, p.n).lines);
+}
+
 template <class C>
 Route make_route(const DftConfig& c, const Lines& lines, Dir dir, bool in_place, int32_t threads) {
   Route r = lay_out(c, lines, dir, in_place, threads);
@@ -31,12 +45,9 @@ Route make_route(const DftConfig& c, const Lines& lines, Dir dir, bool in_place,
     if (!p.line) continue;
     const bool real = is_real(c) && k == r.first;
     const bool has_steps = !is_separate(c) && (p.in != 1 || p.out != 1);
+    p.tiny = is_separate(c) ? nullptr : tiny_for<C>(p, dir, real);
     // The number of rows has no say, as it must not change the bits.
-    const auto quick = [&](const Line<C>& l) {
-      return l.engine->tiny[0] || (l.engine->short_line && !has_steps);
-    };
-    const bool tiny = !is_separate(c) && !real && quick(Worker<C>::line(p));
-    if (p.way == Pass::rows && !tiny && (p.over[0].in || p.over[0].out) &&
+    if (p.way == Pass::rows && !p.tiny && (p.over[0].in || p.over[0].out) &&
         wants_company<C>(real && p.n % 2 == 0 ? p.n / 2 : p.n, has_steps))
       p.way = Pass::blocks, p.block = lines_of_block(p.n, sizeof(C));
     const size_t line = real                  ? Worker<C>::real(p).work_bytes

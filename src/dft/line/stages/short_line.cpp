@@ -21,8 +21,6 @@ constexpr auto ShortLine<C>::kernel() -> Kernel {
 template <class C>
 auto ShortLine<C>::find(int64_t n) -> Kernel {
   switch (n) {
-    case 8:
-      return kernel<Vec<C, 2>, 4, 2>();
     case 16:
       return kernel<Vec<C>, 4, 4>();
     case 32:
