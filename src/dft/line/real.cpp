@@ -19,11 +19,6 @@ namespace {
 // Whole cache lines, so that what follows is aligned.
 int64_t padded(int64_t n) { return (n + 7) / 8 * 8; }
 
-template <class C>
-size_t row_bytes(const RealEngine<C>& engine, int64_t n) {
-  return engine.line.engine->row_bytes() + (n % 2 ? padded(n) * sizeof(C) : 0);
-}
-
 // ---- the spectrum of n reals, and that of the m = n / 2 complex values that they are read as ----
 
 // Elements k and m - k of both.
@@ -123,6 +118,12 @@ void by_blocks(const Line<C>& line, Dir dir, int64_t lines, Real<C> scale, C* wo
 }  // namespace
 
 template <class C>
+size_t RealLine<C>::row_bytes() const {
+  if (engine->tiny_forward) return 0;
+  return engine->line.engine->row_bytes() + (n % 2 ? padded(n) * sizeof(C) : 0);
+}
+
+template <class C>
 void RealLine<C>::forward_row(const Real<C>* in, C* out, Real<C> scale, void* work) const {
   if (engine->tiny_forward) return engine->tiny_forward.row(in, out, scale);
   const Line<C>& line = engine->line;
@@ -169,8 +170,8 @@ void RealLine<C>::forward_columns(int64_t lines, const Real<C>* in, int64_t is, 
   const C* const factors = engine->factors;
   if (!engine->line.engine->columns) {
     const RowBuffer<C> buffer((m + 1) * sizeof(C));
-    by_rows(buffer, static_cast<char*>(work) + row_bytes(*engine, n), lines, n, in, is, m + 1, out,
-            os, [&](const Real<C>* from, C* to) { forward_row(from, to, scale, work); });
+    by_rows(buffer, static_cast<char*>(work) + row_bytes(), lines, n, in, is, m + 1, out, os,
+            [&](const Real<C>* from, C* to) { forward_row(from, to, scale, work); });
   } else if (n % 2 == 0) {
     by_blocks(
         engine->line, Dir::forward, lines, scale, static_cast<C*>(work), m,
@@ -212,8 +213,8 @@ void RealLine<C>::backward_columns(int64_t lines, const C* in, int64_t is, Real<
   const C* const factors = engine->factors;
   if (!engine->line.engine->columns) {
     const RowBuffer<C> buffer((m + 1) * sizeof(C));
-    by_rows(buffer, static_cast<char*>(work) + row_bytes(*engine, n), lines, m + 1, in, is, n, out,
-            os, [&](const C* from, Real<C>* to) { backward_row(from, to, scale, work); });
+    by_rows(buffer, static_cast<char*>(work) + row_bytes(), lines, m + 1, in, is, n, out, os,
+            [&](const C* from, Real<C>* to) { backward_row(from, to, scale, work); });
   } else if (n % 2 == 0) {
     by_blocks(
         engine->line, Dir::backward, lines, scale, static_cast<C*>(work), m / 2 + 1,
@@ -264,11 +265,11 @@ Status RealLine<C>::make(int64_t length, Memory& memory) {
     }
     engine->factors = factors;
   }
-  work_bytes = engine->line.engine->columns
-                   ? std::max(row_bytes(*engine, n),
-                              engine->line.work_bytes + Block<C>(engine->line.n).size * sizeof(C))
-                   : row_bytes(*engine, n) + RowBuffer<C>((n / 2 + 1) * sizeof(C)).size;
   this->engine = engine;
+  work_bytes = engine->line.engine->columns
+                   ? std::max(row_bytes(),
+                              engine->line.work_bytes + Block<C>(engine->line.n).size * sizeof(C))
+                   : row_bytes() + RowBuffer<C>((n / 2 + 1) * sizeof(C)).size;
   return ok;
 }
 

@@ -15,12 +15,12 @@ bool is_separate(const DftConfig& c) {
 
 // ---- one call ----
 
-// Rows that are so short that several of them beside each other are faster than one by one. Those
-// with steps of their own have to be copied anyway.
+// Rows that are so short that several of them beside each other are faster than one by one. More so
+// those that have to be copied anyway.
 template <class C>
-bool wants_company(int64_t n, bool has_steps) {
-  if (n >= 256 || !split<C>(n).count || (!has_steps && ShortLine<C>::serves(n))) return false;
-  return !Row<C>::rows(n) || n < (has_steps ? 32 : 12) * Vec<C>::lanes;
+bool wants_company(int64_t n, bool is_copied) {
+  if (n >= 256 || !split<C>(n).count || (!is_copied && ShortLine<C>::serves(n))) return false;
+  return !Row<C>::rows(n) || n < (is_copied ? 32 : 12) * Vec<C>::lanes;
 }
 
 // What takes all lines of a pass in one call, if there is such a thing.
@@ -38,22 +38,27 @@ auto tiny_for(const Pass& p, Dir dir, bool is_real) -> decltype(p.tiny) {
 }
 
 template <class C>
+size_t work_for(const Pass& p, bool is_real) {
+  const bool by_rows = p.way == Pass::rows;
+  if (is_real) return by_rows ? Worker<C>::real(p).row_bytes() : Worker<C>::real(p).work_bytes;
+  return by_rows ? Worker<C>::line(p).engine->row_bytes() : Worker<C>::line(p).work_bytes;
+}
+
+template <class C>
 Route make_route(const DftConfig& c, const Lines& lines, Dir dir, bool in_place, int32_t threads) {
   Route r = lay_out(c, lines, dir, in_place, threads);
   for (int k = r.first; k < r.levels; ++k) {
     Pass& p = r.pass[k];
     if (!p.line) continue;
     const bool real = is_real(c) && k == r.first;
-    const bool has_steps = !is_separate(c) && (p.in != 1 || p.out != 1);
+    const bool is_copied =
+        !is_separate(c) && (p.in != 1 || p.out != 1) && (real || !ShortLine<C>::serves(p.n));
     p.tiny = is_separate(c) ? nullptr : tiny_for<C>(p, dir, real);
     // The number of rows has no say, as it must not change the bits.
     if (p.way == Pass::rows && !p.tiny && (p.over[0].in || p.over[0].out) &&
-        wants_company<C>(real && p.n % 2 == 0 ? p.n / 2 : p.n, has_steps))
+        wants_company<C>(real && p.n % 2 == 0 ? p.n / 2 : p.n, is_copied))
       p.way = Pass::blocks, p.block = lines_of_block(p.n, sizeof(C));
-    const size_t line = real                  ? Worker<C>::real(p).work_bytes
-                        : p.way == Pass::rows ? Worker<C>::line(p).engine->row_bytes()
-                                              : Worker<C>::line(p).work_bytes;
-    r.line_work = std::max(r.line_work, padded(line));
+    r.line_work = std::max(r.line_work, padded(work_for<C>(p, real)));
     if (p.way != Pass::columns) r.work = std::max(r.work, Worker<C>::block_bytes(p, real));
   }
   r.work += r.line_work;

@@ -17,8 +17,8 @@ void fill_nodes(const Plan& plan, DftDescriptor* descriptor);
 template <class C>
 DftNode make_node(const Line<C>& line);  // of a line by itself
 
-// Gives a descriptor the quickest way to lines of one small length, if that is all that it does.
-bool serve_directly(Plan& plan, DftDescriptor* descriptor);
+// Gives a descriptor quicker ways to compute, where one dimension is all there is.
+void serve_directly(Plan& plan, DftDescriptor* descriptor);
 
 // Whether all that it does is one dense line, transformed as a row.
 bool is_one_row(const Plan& plan);

@@ -64,11 +64,13 @@ struct Lines {
   const void* real;     // of the first one of real data
 };
 
-// Lines that one call of a Tiny takes, with its arguments.
+// Lines that are transformed one after another: element j of line l is at offset + j * step +
+// l * apart.
 struct Direct {
   int64_t lines, in, in_apart, out, out_apart, in_offset, out_offset;
   double scale;
-  void (*tiny)();
+  void (*tiny)();  // takes them all at once, or null
+  const void* line;
 };
 
 struct Plan {

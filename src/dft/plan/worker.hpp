@@ -135,6 +135,12 @@ struct Worker {
         return;
       }
     }
+    if constexpr (std::same_as<In, C*> && std::same_as<Out, C*>)
+      if (p.way == Pass::rows && line(p).engine->short_line) {
+        for (int64_t i = r.begin; i < r.end; ++i)
+          line(p).engine->short_line->run(dir, in + i * a.in, p.in, out + i * a.out, p.out, by);
+        return;
+      }
     for (int64_t i = r.begin; i < r.end; i += p.block)
       block(p, std::min(p.block, r.end - i), a, in + i * a.in, out + i * a.out, by);
   }
