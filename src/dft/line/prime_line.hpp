@@ -41,7 +41,7 @@ class PrimeLine {
     return ok;
   }
 
-  void run(Dir dir, const T* in, T* out, R scale) const {
+  [[gnu::flatten]] void run(Dir dir, const T* in, T* out, R scale) const {
     const auto write = [=, this](int k, V p, V q) {
       const V a = subtract_i(p, q), b = add_i(p, q);
       write_pairs(k, dir == Dir::forward ? a : b, dir == Dir::forward ? b : a, out);
@@ -49,7 +49,7 @@ class PrimeLine {
     out[0] = transform(in[0], elements(in), scale, write);
   }
   template <class C>
-  void forward(const R* in, C* out, R scale) const {
+  [[gnu::flatten]] void forward(const R* in, C* out, R scale) const {
     out[0] = {transform(in[0], elements(in), scale,
                         [=, this](int k, V p, V q) {
                           for (int l = 0; l < L; ++l) {
@@ -63,7 +63,7 @@ class PrimeLine {
               0};
   }
   template <class C>
-  void backward(const C* in, R* out, R scale) const {
+  [[gnu::flatten]] void backward(const C* in, R* out, R scale) const {
     const auto read = [=, this](int i) {
       const int at = power_[i];
       const C x = at <= half_ ? in[at] : conj(in[n_ - at]);

@@ -24,7 +24,7 @@ bool wants_company(const DftConfig& c, const Pass& p, bool is_real) {
   const bool is_copied = has_steps && (is_real || !ShortLine<C>::serves(n));
   if (p.way != Pass::rows || p.tiny || (!p.over[0].in && !p.over[0].out)) return false;
   if (n >= 256 || !split<C>(n).count || (!is_copied && ShortLine<C>::serves(n))) return false;
-  if (is_real && PrimeLine<Real<C>>::serves(n)) return false;
+  if (is_real ? PrimeLine<Real<C>>::serves(n) : PrimeLine<C>::serves(n)) return false;
   return !Row<C>::rows(n) || n < (is_copied ? 32 : 12) * Vec<C>::lanes;
 }
 
