@@ -28,7 +28,9 @@ void few_columns(const Columns<C>& columns, Dir dir, int64_t lines, const C* in,
 template <class C>
 [[gnu::noinline]] void long_row(const LineEngine<C>& engine, Dir dir, const C* in, C* out,
                                 Real<C> scale, C* work) {
-  if (engine.row)
+  if (engine.prime_line)
+    engine.prime_line->run(dir, in, out, scale);
+  else if (engine.row)
     engine.row->run(dir, in, out, scale, work);
   else if (engine.chirp)
     engine.chirp->run(dir, in, out, scale, work);
@@ -41,7 +43,7 @@ template <class C>
 template <class C>
 void Line<C>::row(Dir dir, const C* in, C* out, Real<C> scale, void* work) const {
   if (engine->short_line) return engine->short_line->run(dir, in, out, scale);
-  if (engine->tiny[0]) return engine->tiny[(int)dir](1, in, 1, 0, out, 1, 0, scale);
+  if (engine->tiny[0]) return engine->tiny[(int)dir].row(in, out, scale);
   long_row(*engine, dir, in, out, scale, static_cast<C*>(work));
 }
 
@@ -69,7 +71,8 @@ Status Line<C>::make(int64_t length, Memory& memory) {
   void* const place = n <= longest ? memory.take(sizeof(LineEngine<C>)) : nullptr;
   if (!place) return no_memory;
   auto* const engine = new (place) LineEngine<C>;
-  for (const Dir dir : {Dir::forward, Dir::backward}) engine->tiny[(int)dir] = find_tiny<C>(dir, n);
+  for (const Dir dir : {Dir::forward, Dir::backward})
+    engine->tiny[(int)dir] = find_tiny<C, C>(dir, n);
   this->engine = engine;
   const Radices radices = split<C>(n);
   const int64_t n1 = Row<C>::rows(n);
@@ -81,10 +84,12 @@ Status Line<C>::make(int64_t length, Memory& memory) {
     if (status) return status;
     if (ShortLine<C>::serves(n))
       status = engine->short_line.emplace().make(roots, memory);
+    else if (PrimeLine<C>::serves(n))
+      status = engine->prime_line.emplace().make(roots, memory);
     else if (n1)
       status = engine->row.emplace().make(n1, roots, memory);
   }
-  if (!radices.count || (!n1 && n > longest_single_column))
+  if (!radices.count || (!n1 && !engine->prime_line && n > longest_single_column))
     status = engine->chirp.emplace().make(n, memory);
   if (status) return status;
   work_bytes = engine->columns ? std::max(engine->row_bytes(), engine->columns->work() * sizeof(C))
