@@ -264,13 +264,15 @@ void expect_transform(const Case& c, Handle& handle, dft::Dir dir, const Values&
   expect_values(result, out, to, factor, c.is_in_place() ? &from : nullptr, in);
   for (const int32_t threads : {2, 3, 8})
     EXPECT_TRUE(run(threads) == result) << threads << " threads give other bits";
-  if (c.is_in_place() || in.steps[0] || out.steps[0]) return;
+  if (c.is_in_place() || (in.parts != out.parts && in.steps[0])) return;
   SCOPED_TRACE("one array for both sides");
-  Arrays<R> both({{&from, &in}, {&to, &out}});
+  Layout over = out;  // from where the input begins, with the steps of the output
+  over.steps[0] = in.steps[0];
+  Arrays<R> both({{&from, &in}, {&to, &over}});
   both.put(from, in);
   void* const second = c.is_separate() ? both.begin(1) : nullptr;
   EXPECT_EQ(transform(d, both.begin(0), second, nullptr, nullptr), 0);
-  expect_values(both, out, to, factor, &from, in);
+  expect_values(both, over, to, factor, &from, in);
 }
 
 template <class R>
@@ -290,7 +292,10 @@ void expect_case(const Case& c) {
   // Real rows with room for their spectra tell by themselves which steps are whose.
   const bool is_padded = c.is_in_place() && signal.steps[1] == 1;
   if (!is_padded) handle.set(spectrum.steps, signal.steps);
-  expect_transform<R>(c, handle, dft::Dir::backward, p.spectrum, spectrum, p.signal, signal,
+  Values restored = p.signal;
+  if (c.is_in_place() && c.format == DFT_CCS && c.lengths.size() == 1)  // a zero ends each line
+    for (int64_t t = 0; t < c.count; ++t) restored[{{c.lengths[0], t}, 0}] = 0;
+  expect_transform<R>(c, handle, dft::Dir::backward, p.spectrum, spectrum, restored, signal,
                       p.size * c.backward);
 }
 
@@ -329,6 +334,7 @@ const Case cases[] = {
     {"adjacent real lines in place", real, in_place, {7}, 3, {0, 3, 1}, {0, 3, 1}},
     {"real plane", real, apart, {16, 17}},
     {"real plane with odd gaps", real, apart, {7, 16}, 2, {0, 1, 9, 145}, {3, 1, 5, 81}},
+    {"real plane with doubled gaps", real, apart, {4, 2}, 1, {0, 1, 4, 0}, {0, 1, 8, 0}},
     {"real plane, other order", real, apart, {7, 5}, 1, {0, 5, 1, 0}, {0, 5, 1, 0}},
     {"real plane in place", real, in_place, {17, 7}, 2, {2, 1, 18, 126}, {1, 1, 9, 63}},
     {"real plane in place, strided", real, in_place, {6, 5}, 2, {0, 2, 12, 60}, {0, 3, 14, 70}},
@@ -336,6 +342,7 @@ const Case cases[] = {
     {"real volume in place", real, in_place, {6, 3, 4}, 1, {0, 1, 8, 24, 0}, {0, 1, 4, 12, 0}},
     {"four real dimensions", real, apart, {5, 3, 2, 4}, 1, {}, {}, elements, {}, 1, 1, 16},
     {"ccs", real, apart, {16}, 2, {0, 1, 16}, {0, 1, 18}, packed, DFT_CCS, 0.5, 2},
+    {"strided ccs in place", real, in_place, {8}, 3, {1, 3, 1}, {1, 3, 1}, packed, DFT_CCS},
     {"odd ccs in place", real, in_place, {7}, 2, {0, 1, 9}, {0, 1, 9}, packed, DFT_CCS},
     {"pack", real, apart, {16}, 3, {0, 3, 1}, {0, 3, 1}, packed, DFT_PACK},
     {"odd pack", real, in_place, {7}, 1, {}, {0, 1, 7}, packed, DFT_PACK},
