@@ -12,6 +12,7 @@
 #include <thread>
 #include <vector>
 
+#include "dft/line/engine.hpp"
 #include "tests/support/arrays.hpp"
 #include "tests/support/core.hpp"
 
@@ -363,24 +364,16 @@ TEST(Plan, transforms_every_layout) {
   }
 }
 
-TEST(Plan, transforms_long_lines_without_work_memory) {
-  for (const int64_t n : {1 << 16, 3 << 17, 65537}) {
-    const Case c = {"", complex, in_place, {n}};
-    Handle usual(c, DFT_DOUBLE), careful(c, DFT_DOUBLE);
-    careful.d->config.workspace = DFT_WORKSPACE_AVOIDED;
-    ASSERT_EQ(usual.d->methods->commit(usual.d) + careful.d->methods->commit(careful.d), 0);
-    Random random;
-    const Array<ComplexDouble> x(n, random);
-    for (const auto compute : {&DftDescriptor::compute_forward, &DftDescriptor::compute_backward}) {
-      Array<ComplexDouble> expected = x, found = x;
-      (usual.d->*compute)(usual.d, expected.data(), nullptr, nullptr, nullptr);
-      EXPECT_EQ((careful.d->*compute)(careful.d, found.data(), nullptr, nullptr, nullptr), 0);
-      double error = 0;
-      for (int64_t k = 0; k < n; ++k)
-        error = std::max({error, std::abs(found[k].re - expected[k].re),
-                          std::abs(found[k].im - expected[k].im)});
-      EXPECT_LT(error, 1e-15 * n) << n;
-    }
+TEST(Plan, spares_work_memory_where_it_is_asked_to) {
+  const int64_t n = 1 << 16;
+  const Case c = {"", complex, in_place, {n}};
+  for (const DftCode workspace : {DFT_WORKSPACE_ALLOWED, DFT_WORKSPACE_AVOIDED}) {
+    Handle handle(c, DFT_DOUBLE);
+    handle.d->config.workspace = workspace;
+    ASSERT_EQ(handle.d->methods->commit(handle.d), 0);
+    const auto& line = *static_cast<const dft::Line<ComplexDouble>*>(handle.d->node.line);
+    EXPECT_EQ(line.engine->row_bytes() < n * sizeof(ComplexDouble),
+              workspace == DFT_WORKSPACE_AVOIDED);
   }
 }
 

@@ -6,7 +6,6 @@
 #include "core_api/threads.hpp"
 #include "dft/descriptor/record.hpp"
 #include "dft/line/engine.hpp"
-#include "dft/passes/four_step.hpp"
 #include "dft/plan/plan.hpp"
 
 namespace qel::dft {
@@ -50,20 +49,15 @@ int32_t compute_real_line(DftDescriptor* d, void* in, void* out, void*, void*) {
                       static_cast<R>(node.backward_scale), work);
   return ok;
 }
-constexpr int64_t least_long = 65536;  // below, work memory does not matter
-
 template <class C>
-Status serve_line(DftDescriptor* d) {
+void serve_line(DftDescriptor* d) {
   const auto* const real = static_cast<const RealLine<C>*>(d->node.real_line);
   const auto* const line = static_cast<const Line<C>*>(d->node.line);
-  if (!is_one_row(*static_cast<const Plan*>(d->plan))) return ok;
-  if (d->config.workspace == DFT_WORKSPACE_AVOIDED && d->config.placement == DFT_IN_PLACE &&
-      !real && line->n >= least_long)
-    return avoid_workspace<C>(d);
-  if ((real ? real->work_bytes : line->engine->row_bytes()) > most_on_stack) return ok;
+  if (!is_one_row(*static_cast<const Plan*>(d->plan)) ||
+      (real ? real->work_bytes : line->engine->row_bytes()) > most_on_stack)
+    return;
   d->compute_forward = real ? compute_real_line<C, Dir::forward> : compute_line<C, Dir::forward>;
   d->compute_backward = real ? compute_real_line<C, Dir::backward> : compute_line<C, Dir::backward>;
-  return ok;
 }
 
 int32_t make(const DftBackend*, DftDescriptor* d) {
@@ -84,8 +78,8 @@ int32_t make(const DftBackend*, DftDescriptor* d) {
   const bool separate =
       d->config.domain == DFT_COMPLEX && d->config.complex_storage == DFT_SEPARATE_PARTS;
   d->array_count = separate ? 2 * arrays : arrays;
-  return d->config.precision == DFT_SINGLE ? serve_line<ComplexFloat>(d)
-                                           : serve_line<ComplexDouble>(d);
+  d->config.precision == DFT_SINGLE ? serve_line<ComplexFloat>(d) : serve_line<ComplexDouble>(d);
+  return ok;
 }
 
 void forget(const DftBackend*, DftDescriptor* d) {

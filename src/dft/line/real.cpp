@@ -238,13 +238,14 @@ void RealLine<C>::backward_columns(int64_t lines, const C* in, int64_t is, Real<
 }
 
 template <class C>
-Status RealLine<C>::make(int64_t length, Memory& memory) {
+Status RealLine<C>::make(int64_t length, Memory& memory, bool spares_work) {
   n = length;
   void* const place = memory.take(sizeof(RealEngine<C>));
   if (!place) return no_memory;
   auto* const engine = new (place) RealEngine<C>{};
   const bool even = n % 2 == 0;
-  if (const Status status = make_line(even ? n / 2 : n, memory, &engine->line)) return status;
+  if (const Status status = make_line(even ? n / 2 : n, memory, &engine->line, spares_work))
+    return status;
   if (even) {
     const Roots<C> roots(n);
     C* const factors = memory.take<C>(n / 4 + 1);

@@ -223,24 +223,23 @@ int32_t run_as(const Plan& plan, const DftConfig& c, Dir dir, bool in_place, voi
 // ---- plans ----
 
 template <class L>
-Status make_line(int64_t n, Memory& memory, const void** line) {
+Status make_line(const DftConfig& c, int k, Memory& memory, const void** line) {
   L* const made = static_cast<L*>(memory.take(sizeof(L)));
   *line = made;
-  return made ? make_line(n, memory, made) : no_memory;
+  if (!made) return no_memory;
+  return make_line(c.dims[k].length, memory, made, c.workspace == DFT_WORKSPACE_AVOIDED);
 }
 
 // Dimensions of the same length share a line.
 template <class C>
 Status make_lines(const DftConfig& c, Memory& memory, Lines& lines) {
   if (is_real(c))
-    if (const Status status = make_line<RealLine<C>>(c.dims[0].length, memory, &lines.real))
-      return status;
+    if (const Status status = make_line<RealLine<C>>(c, 0, memory, &lines.real)) return status;
   for (int k = is_real(c); k < c.rank; ++k) {
     for (int other = is_real(c); other < k; ++other)
       if (c.dims[other].length == c.dims[k].length) lines.line[k] = lines.line[other];
     if (lines.line[k]) continue;
-    if (const Status status = make_line<Line<C>>(c.dims[k].length, memory, &lines.line[k]))
-      return status;
+    if (const Status status = make_line<Line<C>>(c, k, memory, &lines.line[k])) return status;
   }
   return ok;
 }
