@@ -16,7 +16,7 @@ namespace qel::dft {
 // row.
 template <class C>
 struct LineEngine {
-  Tiny<C> tiny[2];
+  Tiny<C, C> tiny[2];
   std::optional<ShortLine<C>> short_line;
   std::optional<LongLine<C>> long_line;
   std::optional<Row<C>> row;

@@ -43,7 +43,7 @@ template <class C>
 template <class C>
 void Line<C>::row(Dir dir, const C* in, C* out, Real<C> scale, void* work) const {
   if (engine->short_line) return engine->short_line->run(dir, in, out, scale);
-  if (engine->tiny[0]) return engine->tiny[(int)dir](1, in, 1, 0, out, 1, 0, scale);
+  if (engine->tiny[0]) return engine->tiny[(int)dir].row(in, out, scale);
   long_row(*engine, dir, in, out, scale, static_cast<C*>(work));
 }
 
@@ -71,7 +71,8 @@ Status Line<C>::make(int64_t length, Memory& memory, bool spares_work) {
   void* const place = n <= longest ? memory.take(sizeof(LineEngine<C>)) : nullptr;
   if (!place) return no_memory;
   auto* const engine = new (place) LineEngine<C>;
-  for (const Dir dir : {Dir::forward, Dir::backward}) engine->tiny[(int)dir] = find_tiny<C>(dir, n);
+  for (const Dir dir : {Dir::forward, Dir::backward})
+    engine->tiny[(int)dir] = find_tiny<C, C>(dir, n);
   this->engine = engine;
   const Radices radices = split<C>(n);
   const int64_t n1 = Row<C>::rows(n);

@@ -75,6 +75,8 @@ struct RealLine {
   void backward_columns(int64_t lines, const C* in, int64_t is, Real<C>* out, int64_t os,
                         Real<C> scale, void* work) const;
 
+  size_t row_bytes() const;  // of the work memory, for rows only
+
   Status make(int64_t n, Memory& memory, bool spares_work);
   const RealEngine<C>* engine;
 };

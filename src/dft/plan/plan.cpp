@@ -15,12 +15,33 @@ bool is_separate(const DftConfig& c) {
 
 // ---- one call ----
 
-// Rows that are so short that several of them beside each other are faster than one by one. Those
-// with steps of their own have to be copied anyway.
+// Rows that are so short that several of them beside each other are faster than one by one. More so
+// those that have to be copied anyway.
 template <class C>
-bool wants_company(int64_t n, bool has_steps) {
-  if (n >= 256 || !split<C>(n).count || (!has_steps && ShortLine<C>::serves(n))) return false;
-  return !Row<C>::rows(n) || n < (has_steps ? 32 : 12) * Vec<C>::lanes;
+bool wants_company(int64_t n, bool is_copied) {
+  if (n >= 256 || !split<C>(n).count || (!is_copied && ShortLine<C>::serves(n))) return false;
+  return !Row<C>::rows(n) || n < (is_copied ? 32 : 12) * Vec<C>::lanes;
+}
+
+// What takes all lines of a pass in one call, if there is such a thing.
+template <class C>
+auto tiny_for(const Pass& p, Dir dir, bool is_real) -> decltype(p.tiny) {
+  using R = Real<C>;
+  using Any = decltype(p.tiny);
+  if (is_real && dir == Dir::forward) return reinterpret_cast<Any>(find_tiny<R, C>(dir, p.n).lines);
+  if (is_real) return reinterpret_cast<Any>(find_tiny<C, R>(dir, p.n).lines);
+  const bool is_dense = p.way == Pass::rows && p.in == 1 && p.out == 1;
+  if (is_dense && ShortLine<C>::serves(p.n)) return nullptr;
+  if (p.way == Pass::columns && (crowded(p.n, p.in * sizeof(C)) || crowded(p.n, p.out * sizeof(C))))
+    return nullptr;
+  return reinterpret_cast<Any>(find_tiny<C, C>(dir, p.n).lines);
+}
+
+template <class C>
+size_t work_for(const Pass& p, bool is_real) {
+  const bool by_rows = p.way == Pass::rows;
+  if (is_real) return by_rows ? Worker<C>::real(p).row_bytes() : Worker<C>::real(p).work_bytes;
+  return by_rows ? Worker<C>::line(p).engine->row_bytes() : Worker<C>::line(p).work_bytes;
 }
 
 template <class C>
@@ -30,19 +51,14 @@ Route make_route(const DftConfig& c, const Lines& lines, Dir dir, bool in_place,
     Pass& p = r.pass[k];
     if (!p.line) continue;
     const bool real = is_real(c) && k == r.first;
-    const bool has_steps = !is_separate(c) && (p.in != 1 || p.out != 1);
+    const bool is_copied =
+        !is_separate(c) && (p.in != 1 || p.out != 1) && (real || !ShortLine<C>::serves(p.n));
+    p.tiny = is_separate(c) ? nullptr : tiny_for<C>(p, dir, real);
     // The number of rows has no say, as it must not change the bits.
-    const auto quick = [&](const Line<C>& l) {
-      return l.engine->tiny[0] || (l.engine->short_line && !has_steps);
-    };
-    const bool tiny = !is_separate(c) && !real && quick(Worker<C>::line(p));
-    if (p.way == Pass::rows && !tiny && (p.over[0].in || p.over[0].out) &&
-        wants_company<C>(real && p.n % 2 == 0 ? p.n / 2 : p.n, has_steps))
+    if (p.way == Pass::rows && !p.tiny && (p.over[0].in || p.over[0].out) &&
+        wants_company<C>(real && p.n % 2 == 0 ? p.n / 2 : p.n, is_copied))
       p.way = Pass::blocks, p.block = lines_of_block(p.n, sizeof(C));
-    const size_t line = real                  ? Worker<C>::real(p).work_bytes
-                        : p.way == Pass::rows ? Worker<C>::line(p).engine->row_bytes()
-                                              : Worker<C>::line(p).work_bytes;
-    r.line_work = std::max(r.line_work, padded(line));
+    r.line_work = std::max(r.line_work, padded(work_for<C>(p, real)));
     if (p.way != Pass::columns) r.work = std::max(r.work, Worker<C>::block_bytes(p, real));
   }
   r.work += r.line_work;
@@ -265,16 +281,6 @@ Status make_plan(const DftConfig& config, int32_t threads, Memory& memory, Plan*
   *made = plan;
   return config.precision == DFT_SINGLE ? make_plan<ComplexFloat>(config, threads, memory, plan)
                                         : make_plan<ComplexDouble>(config, threads, memory, plan);
-}
-
-bool is_one_row(const Plan& plan) {
-  const auto is_one = [](const Route& r) {
-    const Pass& p = r.pass[r.first];
-    return p.way == Pass::rows && p.in == 1 && p.out == 1 && p.depth == 1 && p.over[0].count == 1 &&
-           !r.in_offset && !r.out_offset && !r.is_packed && !r.copied;
-  };
-  return plan.config.rank == 1 && !is_separate(plan.config) && is_one(plan.route[0]) &&
-         is_one(plan.route[1]);
 }
 
 int32_t run(const Plan& plan, Dir dir, void* const* arrays) {
