@@ -351,6 +351,9 @@ const Case cases[] = {
     {"real plane with doubled gaps", real, apart, {4, 2}, 1, {0, 1, 4, 0}, {0, 1, 8, 0}},
     {"real plane, other order", real, apart, {7, 5}, 1, {0, 5, 1, 0}, {0, 5, 1, 0}},
     {"real plane in place", real, in_place, {17, 7}, 2, {2, 1, 18, 126}, {1, 1, 9, 63}},
+    {"small planes", complex, apart, {12, 9}, 1, {1, 1, 13, 0}, {0, 9, 1, 0}, elements, {}, .5, 3},
+    {"small real plane", real, apart, {8, 15}, 1, {1, 1, 9, 0}, {2, 1, 5, 0}, elements, {}, .5, 3},
+    {"small real plane in place", real, in_place, {7, 6}, 1, {0, 1, 8, 0}, {0, 1, 4, 0}},
     {"real plane in place, strided", real, in_place, {6, 5}, 2, {0, 2, 12, 60}, {0, 3, 14, 70}},
     {"real volumes", real, apart, {16, 7, 5}, 2},
     {"real volume in place", real, in_place, {6, 3, 4}, 1, {0, 1, 8, 24, 0}, {0, 1, 4, 12, 0}},
@@ -390,28 +393,42 @@ TEST(Plan, spares_work_memory_where_it_is_asked_to) {
   }
 }
 
-// Whatever is beside a transform, and however many of them a call has.
+// Whatever is beside a transform, and however many of them a call has: with distances, one alone is
+// one of a batch.
 TEST(Plan, gives_each_transform_of_a_batch_the_same_bits) {
-  const struct {
-    int64_t n, step, distance;
-  } layouts[] = {{100, 1, 100}, {33, 7, 1}, {7, 1, 9}, {48, 2, 97}, {64, 21, 3}};
-  for (const auto& l : layouts) {
-    const Case c = {"", complex, in_place, {l.n}, 7, {0, l.step, l.distance}};
-    Handle batch(c, DFT_DOUBLE);
-    batch.set(c.input, c.input);
-    const int64_t size = (l.n - 1) * l.step + 6 * l.distance + 1;
+  constexpr int64_t count = 7;
+  const auto expect_equal = [](DftCode domain, int64_t n, int64_t step, int64_t distance) {
+    SCOPED_TRACE(testing::Message() << n << " by steps of " << step << ", domain " << domain);
+    const Index steps = {0, step, distance};
+    const Case together = {"", domain, apart, {n}, count}, alone = {"", domain, apart, {n}};
+    Handle batch(together, DFT_DOUBLE), single(alone, DFT_DOUBLE);
+    for (const Handle* h : {&batch, &single}) {
+      const_cast<Handle*>(h)->set(steps, steps);
+      ASSERT_EQ(h->d->methods->commit(h->d), 0);
+    }
+    const int64_t size = (n - 1) * step + (count - 1) * distance + 1;
     Random random;
     const Array<ComplexDouble> x(size, random);
-    Array<ComplexDouble> all = x, alone = x;
-    void* arrays[] = {all.data(), nullptr};
-    ASSERT_EQ(compute(batch.d->config, 1, dft::Dir::forward, arrays), 0);
-    batch.d->config.batch.length = 1;
-    for (int64_t t = 0; t < 7; ++t) {
-      arrays[0] = alone.data() + t * l.distance;
-      ASSERT_EQ(compute(batch.d->config, 1, dft::Dir::forward, arrays), 0);
+    for (const auto compute : {&DftDescriptor::compute_forward, &DftDescriptor::compute_backward}) {
+      const bool is_forward = compute == &DftDescriptor::compute_forward;
+      const auto at = [=](auto& array, int64_t t, bool is_signal) {
+        return (double*)array.data() + t * distance * (is_signal && domain == real ? 1 : 2);
+      };
+      Array<ComplexDouble> all(size), each(size);
+      (batch.d->*compute)(batch.d, at(x, 0, true), all.data(), nullptr, nullptr);
+      for (int64_t t = 0; t < count; ++t)
+        (single.d->*compute)(single.d, at(x, t, is_forward), at(each, t, !is_forward), nullptr,
+                             nullptr);
+      EXPECT_TRUE(all == each) << (is_forward ? "forward" : "backward");
     }
-    EXPECT_TRUE(all == alone) << l.n << " by steps of " << l.step;
-  }
+  };
+  for (const DftCode domain : {complex, real})
+    for (int64_t n = 2; n <= 130; ++n) {
+      expect_equal(domain, n, 1, n + 1);
+      expect_equal(domain, n, 2, 2 * n + 1);
+      expect_equal(domain, n, count, 1);
+      expect_equal(domain, n, 3 * count, 3);
+    }
 }
 
 TEST(Plan, serves_several_callers_and_refused_memory) {
