@@ -28,7 +28,9 @@ void few_columns(const Columns<C>& columns, Dir dir, int64_t lines, const C* in,
 template <class C>
 [[gnu::noinline]] void long_row(const LineEngine<C>& engine, Dir dir, const C* in, C* out,
                                 Real<C> scale, C* work) {
-  if (engine.long_line)
+  if (engine.prime_line)
+    engine.prime_line->run(dir, in, out, scale);
+  else if (engine.long_line)
     engine.long_line->run(dir, in, out, scale, work);
   else if (engine.row)
     engine.row->run(dir, in, out, scale, work);
@@ -86,10 +88,13 @@ Status Line<C>::make(int64_t length, Memory& memory, bool spares_work) {
     if (status) return status;
     if (ShortLine<C>::serves(n))
       status = engine->short_line.emplace().make(roots, memory);
+    else if (PrimeLine<C>::serves(n))
+      status = engine->prime_line.emplace().make(roots, memory);
     else if (n1)
       status = engine->row.emplace().make(n1, roots, memory);
   }
-  if (!radices.count || (!n1 && !engine->long_line && n > longest_single_column))
+  const bool has_row = n1 || engine->long_line || engine->prime_line;
+  if (!radices.count || (!has_row && n > longest_single_column))
     status = engine->chirp.emplace().make(n, memory);
   if (status) return status;
   work_bytes = engine->columns ? std::max(engine->row_bytes(), engine->columns->work() * sizeof(C))

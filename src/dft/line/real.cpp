@@ -10,6 +10,7 @@ template <class C>
 struct RealEngine {
   Tiny<Real<C>, C> tiny_forward;
   Tiny<C, Real<C>> tiny_backward;
+  std::optional<PrimeLine<Real<C>>> prime_line;
   Line<C> line;
   const C* factors;  // for even lengths: -i/2 exp(-2 pi i k / n), k = 0 .. n / 4
 };
@@ -119,13 +120,14 @@ void by_blocks(const Line<C>& line, Dir dir, int64_t lines, Real<C> scale, C* wo
 
 template <class C>
 size_t RealLine<C>::row_bytes() const {
-  if (engine->tiny_forward) return 0;
+  if (engine->tiny_forward || engine->prime_line) return 0;
   return engine->line.engine->row_bytes() + (n % 2 ? padded(n) * sizeof(C) : 0);
 }
 
 template <class C>
 void RealLine<C>::forward_row(const Real<C>* in, C* out, Real<C> scale, void* work) const {
   if (engine->tiny_forward) return engine->tiny_forward.row(in, out, scale);
+  if (engine->prime_line) return engine->prime_line->forward(in, out, scale);
   const Line<C>& line = engine->line;
   const int64_t m = n / 2;
   if (n % 2 == 0) {
@@ -143,6 +145,7 @@ void RealLine<C>::forward_row(const Real<C>* in, C* out, Real<C> scale, void* wo
 template <class C>
 void RealLine<C>::backward_row(const C* in, Real<C>* out, Real<C> scale, void* work) const {
   if (engine->tiny_backward) return engine->tiny_backward.row(in, out, scale);
+  if (engine->prime_line) return engine->prime_line->backward(in, out, scale);
   const Line<C>& line = engine->line;
   const int64_t m = n / 2;
   if (n % 2 == 0) {
@@ -256,6 +259,11 @@ Status RealLine<C>::make(int64_t length, Memory& memory, bool spares_work) {
   const bool even = n % 2 == 0;
   if (const Status status = make_line(even ? n / 2 : n, memory, &engine->line, spares_work))
     return status;
+  if (PrimeLine<Real<C>>::serves(n)) {
+    const Roots<C> roots(n);
+    if (!roots.usable()) return no_memory;
+    if (const Status status = engine->prime_line.emplace().make(roots, memory)) return status;
+  }
   if (even) {
     const Roots<C> roots(n);
     C* const factors = memory.take<C>(n / 4 + 1);

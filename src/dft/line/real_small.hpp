@@ -30,15 +30,19 @@ void real_sums_of_odd(const Y& y, V* P, V* Q) {
   });
 }
 
-// The odd part of N, or a factor of it that has nothing in common with the rest; 1 if there is none.
+// The odd part of N, or a factor of it that has nothing in common with the rest; 1 if there is
+// none.
 constexpr int odd_factor(int n) {
   for (int a = 3; a * a <= n || n % 2 == 0; a += 2)
-    if (a > n) return 1;
-    else if (n % a == 0 && std::gcd(a, n / a) == 1) return a;
+    if (a > n)
+      return 1;
+    else if (n % a == 0 && std::gcd(a, n / a) == 1)
+      return a;
   return 1;
 }
 
-// N = A * B, coprime: an angle is one of A and one of B, whose sines and cosines are summed in turn.
+// N = A * B, coprime: an angle is one of A and one of B, whose sines and cosines are summed in
+// turn.
 template <int N, class V, class Y>
 void real_sums_of_product(const Y& y, V* P, V* Q) {
   constexpr int A = odd_factor(N), B = N / A, HA = A / 2, HB = B / 2;

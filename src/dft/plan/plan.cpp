@@ -15,11 +15,16 @@ bool is_separate(const DftConfig& c) {
 
 // ---- one call ----
 
-// Rows that are so short that several of them beside each other are faster than one by one. More so
-// those that have to be copied anyway.
+// Whether rows are so short that several of them beside each other are faster than one by one. More
+// so those that have to be copied anyway. Their number has no say, as it must not change the bits.
 template <class C>
-bool wants_company(int64_t n, bool is_copied) {
+bool wants_company(const DftConfig& c, const Pass& p, bool is_real) {
+  const int64_t n = is_real && p.n % 2 == 0 ? p.n / 2 : p.n;
+  const bool has_steps = !is_separate(c) && (p.in != 1 || p.out != 1);
+  const bool is_copied = has_steps && (is_real || !ShortLine<C>::serves(n));
+  if (p.way != Pass::rows || p.tiny || (!p.over[0].in && !p.over[0].out)) return false;
   if (n >= 256 || !split<C>(n).count || (!is_copied && ShortLine<C>::serves(n))) return false;
+  if (is_real ? PrimeLine<Real<C>>::serves(n) : PrimeLine<C>::serves(n)) return false;
   return !Row<C>::rows(n) || n < (is_copied ? 32 : 12) * Vec<C>::lanes;
 }
 
@@ -51,12 +56,8 @@ Route make_route(const DftConfig& c, const Lines& lines, Dir dir, bool in_place,
     Pass& p = r.pass[k];
     if (!p.line) continue;
     const bool real = is_real(c) && k == r.first;
-    const bool is_copied =
-        !is_separate(c) && (p.in != 1 || p.out != 1) && (real || !ShortLine<C>::serves(p.n));
     p.tiny = is_separate(c) ? nullptr : tiny_for<C>(p, dir, real);
-    // The number of rows has no say, as it must not change the bits.
-    if (p.way == Pass::rows && !p.tiny && (p.over[0].in || p.over[0].out) &&
-        wants_company<C>(real && p.n % 2 == 0 ? p.n / 2 : p.n, is_copied))
+    if (wants_company<C>(c, p, real))
       p.way = Pass::blocks, p.block = lines_of_block(p.n, sizeof(C));
     r.line_work = std::max(r.line_work, padded(work_for<C>(p, real)));
     if (p.way != Pass::columns) r.work = std::max(r.work, Worker<C>::block_bytes(p, real));
