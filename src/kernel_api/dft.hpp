@@ -49,7 +49,7 @@ enum DftCode : uint32_t {
   DFT_OUT_OF_PLACE,
   DFT_ORDERED = 48,
   DFT_WORKSPACE_ALLOWED = 51,
-  DFT_WORKSPACE_AVOIDED,  // by long dense lines in place
+  DFT_WORKSPACE_AVOIDED,  // none that grows with dense lines, unless they have a large prime factor
   DFT_NONE,
   // Formats of packed reals: where the parts of values 0 to n / 2 lie. With odd n an imaginary part
   // is the last. With two dimensions, columns of value 0 and n / 2 are packed in the same way.
@@ -67,6 +67,10 @@ struct DftDimension {
 };
 
 // What callers set: what has a method by that, the rest directly, before the commit.
+//
+// The bits of a transform do not depend on what else is in its batch, on how many there are, nor on
+// the number of threads. One alone whose distances are 0 belongs to no batch: it may go a quicker
+// way and differ from the same one of a batch in last bits. With distances it does not.
 struct DftConfig {
   uint32_t precision, domain;
   uint32_t complex_storage, real_storage, conjugate_even_storage;

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "core_api/verbose.hpp"
-#include "kernel_api/dft.hpp"
+#include "kernel_api/dft_passes.hpp"
 #include "tests/support/arrays.hpp"
 #include "tests/support/core.hpp"
 
@@ -280,7 +280,11 @@ TEST(Descriptor, lives_in_memory_of_the_caller) {
   std::vector<ComplexDouble> x(60, {1, 0});
   EXPECT_EQ(d->compute_forward(d, x.data(), nullptr, nullptr, nullptr), 0);
   EXPECT_NEAR(x[0].re, 60, 1e-12);
+  // What is set up later was not measured and has to lie elsewhere.
+  EXPECT_EQ(qel_dft_avx2_xz_init_data_1d_via_2d(&d->node, d), 0);
+  EXPECT_EQ(state.cursor, reinterpret_cast<uint64_t>(memory.end()));
   d->methods->destroy(d);
+  EXPECT_EQ(qel_core_live_blocks(), blocks);
 }
 
 // ---- reports ----

@@ -1,4 +1,4 @@
-// Lines of one dimension go to their kernels without detours.
+// Lines of one dimension, and planes of the smallest lengths, go to their kernels without detours.
 
 #include "dft/line/engine.hpp"
 #include "dft/plan/plan.hpp"
@@ -23,17 +23,36 @@ int32_t with_arrays(DftDescriptor* d, void* in, void* out, Transform transform) 
     void* const arrays[] = {in, out};
     return run(plan, dir, arrays);
   }
-  const Direct& a = plan.direct[dir == Dir::backward];
+  const Direct& a = plan.direct[(int)dir][0];
   transform(a, static_cast<const In*>(in) + a.in_offset,
             static_cast<Out*>(in_place ? in : out) + a.out_offset);
   return ok;
 }
 
+template <class In, class Out>
+void all_lines(const Direct& a, const In* in, Out* out) {
+  reinterpret_cast<decltype(Tiny<In, Out>::lines)>(a.tiny)(
+      a.lines, in, a.in, a.in_apart, out, a.out, a.out_apart, static_cast<Real<Out>>(a.scale));
+}
+
 template <class In, class Out, Dir dir>
 int32_t compute_tiny(DftDescriptor* d, void* in, void* out, void*, void*) {
+  return with_arrays<In, Out, dir>(d, in, out, all_lines<In, Out>);
+}
+
+// First the lines that read the input; reals come last.
+template <class In, class Out, Dir dir>
+int32_t compute_plane(DftDescriptor* d, void* in, void* out, void*, void*) {
   return with_arrays<In, Out, dir>(d, in, out, [](const Direct& a, const In* from, Out* to) {
-    reinterpret_cast<decltype(Tiny<In, Out>::lines)>(a.tiny)(
-        a.lines, from, a.in, a.in_apart, to, a.out, a.out_apart, static_cast<Real<Out>>(a.scale));
+    if constexpr (Complex<Out>) {
+      all_lines(a, from, to);
+      all_lines(*a.next, to, to);
+    } else {
+      alignas(64) In work[(longest_tiny / 2 + 1) * longest_tiny];
+      In* const middle = a.keeps_input ? work : const_cast<In*>(from);
+      all_lines(a, from, middle);
+      all_lines(*a.next, middle, to);
+    }
   });
 }
 
@@ -86,29 +105,57 @@ int32_t compute_stepping(DftDescriptor* d, void* in, void* out, void*, void*) {
   });
 }
 
-// Null if there is more to do than that.
-template <class In, class Out, Dir dir>
-DftCompute find(Plan& plan) {
-  const DftConfig& c = plan.config;
-  const Route& r = plan.route[dir == Dir::backward];
-  const Pass& p = r.pass[r.first];
-  if (p.depth > 1 || r.threads > 1 || r.copied || r.is_packed) return nullptr;
+Direct lines_of(const Pass& p, double scale) {
   const Axis& lines = p.over[0];
-  Direct& all = plan.direct[dir == Dir::backward];
-  all = {lines.count,  p.in,
-         lines.in,     p.out,
-         lines.out,    r.in_offset,
-         r.out_offset, dir == Dir::forward ? c.forward_scale : c.backward_scale,
-         p.tiny,       p.line};
+  return {.lines = lines.count,
+          .in = p.in,
+          .in_apart = lines.in,
+          .out = p.out,
+          .out_apart = lines.out,
+          .scale = scale,
+          .tiny = p.tiny,
+          .line = p.line};
+}
+
+// These are null if there is more to do than that.
+template <class In, class Out, Dir dir>
+DftCompute find_lines(const Route& r, double scale, Direct& all) {
+  const Pass& p = r.pass[r.first];
+  if (p.depth > 1) return nullptr;
+  all = lines_of(p, scale);
   const bool is_dense = p.in == 1 && p.out == 1;
   if (p.tiny) {
-    const bool is_one =
-        is_dense && all.lines == 1 && all.scale == 1 && !all.in_offset && !all.out_offset;
+    const bool is_one = is_dense && all.lines == 1 && scale == 1 && !r.in_offset && !r.out_offset;
     return is_one ? find_tiny<In, Out>(dir, p.n).compute : compute_tiny<In, Out, dir>;
   }
   const size_t copy = is_dense ? 0 : (p.n / 2 + 1) * 2 * sizeof(Out);
   if (p.way != Pass::rows || r.line_work > most_on_stack || copy > most_on_stack) return nullptr;
   return is_dense ? compute_rows<In, Out, dir> : compute_stepping<In, Out, dir>;
+}
+template <class In, class Out, Dir dir>
+DftCompute find_plane(const Route& r, double scale, Direct (&both)[2]) {
+  const auto is_small = [](const Pass& p) { return p.tiny && p.depth == 1; };
+  if (r.levels != 2 || r.first != 0 || !is_small(r.pass[0]) || !is_small(r.pass[1])) return nullptr;
+  constexpr bool reals_last = !Complex<Out>;
+  auto& [first, second] = both;
+  first = lines_of(r.pass[reals_last], reals_last ? 1 : scale);
+  second = lines_of(r.pass[!reals_last], reals_last ? scale : 1);
+  first.next = &second;
+  first.keeps_input = r.middle;
+  return compute_plane<In, Out, dir>;
+}
+
+template <class In, class Out, Dir dir>
+DftCompute find(Plan& plan) {
+  const DftConfig& c = plan.config;
+  const Route& r = plan.route[(int)dir];
+  if (r.threads > 1 || r.copied || r.is_packed) return nullptr;
+  const double scale = dir == Dir::forward ? c.forward_scale : c.backward_scale;
+  Direct(&direct)[2] = plan.direct[(int)dir];
+  const DftCompute found = c.rank == 1 ? find_lines<In, Out, dir>(r, scale, direct[0])
+                                       : find_plane<In, Out, dir>(r, scale, direct);
+  direct[0].in_offset = r.in_offset, direct[0].out_offset = r.out_offset;
+  return found;
 }
 
 template <class C>
@@ -127,7 +174,7 @@ void serve(Plan& plan, DftDescriptor* d) {
 
 void serve_directly(Plan& plan, DftDescriptor* d) {
   const DftConfig& c = plan.config;
-  if (c.rank > 1 || (c.domain == DFT_COMPLEX && c.complex_storage == DFT_SEPARATE_PARTS)) return;
+  if (c.rank > 2 || (c.domain == DFT_COMPLEX && c.complex_storage == DFT_SEPARATE_PARTS)) return;
   c.precision == DFT_SINGLE ? serve<ComplexFloat>(plan, d) : serve<ComplexDouble>(plan, d);
 }
 

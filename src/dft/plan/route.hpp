@@ -71,10 +71,12 @@ struct Direct {
   double scale;
   void (*tiny)();  // takes them all at once, or null
   const void* line;
+  const Direct* next;  // those along the other dimension of a small plane, or null
+  bool keeps_input;    // what is between these two needs a place of its own
 };
 
 struct Plan {
-  Direct direct[2];  // where that is all there is to do: forward, backward
+  Direct direct[2][2];  // where that is all there is to do: forward, backward
   DftConfig config;
   int32_t threads;
   Lines lines;
