@@ -183,7 +183,7 @@ class Trig {
   // With n / 2 odd, and apart_ one of its factors, every apart_-th odd result comes from a short
   // transform of folded values. Sums begin at these knots, and run half way to the next.
   static int64_t distance_of_knots(int64_t half) {
-    for (const int64_t apart : {9, 7, 5, 11, 13, 3, 17, 19, 23, 29, 31})  // by digits and time
+    for (const int64_t apart : {9, 7, 5, 11, 13, 3})  // by digits and time
       if (half % apart == 0) return apart;
     return 0;
   }
