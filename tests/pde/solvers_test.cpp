@@ -72,7 +72,7 @@ struct Job {
 
   int dims = sides.size() / 2;
   PdeParams params{};
-  Array<T> reals{12 + 3 * (n[0] + n[1] + n[2]) + n[0]}, x_steps{n[0]};
+  Array<T> reals{3 * (n[0] + n[1] + n[2]) + 14}, x_steps{n[0]};
   void* handles[2] = {};
   int64_t status = 7;
 
