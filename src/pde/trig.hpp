@@ -192,7 +192,10 @@ class Trig {
     V* const knots = static_cast<V*>(work);
     const int64_t n = n_, middle = n / 2;
     if (kind_ == Kind::cosine1) {
-      transform_folded(work, [&](int64_t k) { return -in(n - k) + in(k); });
+      transform_folded(work, [&](int64_t k) {
+        const V a = in(k), b = in(n - k);
+        return a - b;
+      });
     } else {
       transform_folded(work, [&](int64_t k) { return in(middle - k) + in(middle + k); });
       for (int64_t k = apart_ / 2 % 2 ? 0 : 1; k < knots_->n_; k += 2) knots[k] = -knots[k];
