@@ -95,9 +95,12 @@ bool gemmt_in_one_block(Uplo uplo, bool hermitian, Op opa, Op opb, int64_t n, in
   PackedFactors<T> packed;
   packed.pack_a(opa, n, k, alpha, a, lda);
   packed.pack_b(opb, k, n, T{1}, b, ldb);
-  if (!is_zero(beta) && !is_one(beta)) scale_triangle(upper, hermitian, n, n, 0, beta, c, ldc);
-  multiply_into_triangle(upper, hermitian, n, n, k, packed.a, packed.b, !is_zero(beta),
-                         core::is_strict(), c, ldc, 0);
+  if (hermitian && !is_zero(beta) && !is_one(beta)) {
+    scale_triangle(upper, hermitian, n, n, 0, beta, c, ldc);
+    beta = T{1};
+  }
+  multiply_into_triangle(upper, hermitian, n, n, k, packed.a, packed.b, beta, core::is_strict(), c,
+                         ldc, 0);
   return true;
 }
 
