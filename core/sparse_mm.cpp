@@ -16,6 +16,36 @@ QEL_SPARSE_KERNELS
 
 namespace {
 
+// op(A) by rows that follow each other, if the handle has them; null if not.
+template <class Int>
+const MatrixRecord<Int>* stored_rows(const SparseMatrixHandle<Int>& a, SparseOp operation,
+                                     const SparseMatrixDescriptor& matrix) {
+  const MatrixRecord<Int>* const m = a.by_rows(operation != SparseOp::none);
+  return matrix.matrix_kind == SparseMatrixKind::general && m && follow(*m) ? m : nullptr;
+}
+
+// ---- what optimize prepares: op(A) written out ----
+
+template <class Int>
+struct Prepared : Plan {
+  std::unique_ptr<MatrixRecord<Int>> rows;
+};
+
+template <class Int>
+SparseStatus optimize(SparseMatrixHandle<Int>* a, HintRecord* hint) {
+  const Use& use = hint->use;
+  if (!a->may_copy || !a->matrix->values.data || stored_rows(*a, use.operation, use.matrix))
+    return SparseStatus::success;
+  std::unique_ptr<Prepared<Int>> made(new (std::nothrow) Prepared<Int>);
+  if (made)
+    made->rows = with_type(
+        a->value_type, [&]<class T>(T) { return written_out<T>(*a, use.operation, use.matrix); });
+  if (made && made->rows) hint->plan = std::move(made);
+  return SparseStatus::success;
+}
+
+// ---- products ----
+
 // C := alpha * op(A) * B + beta * C
 template <class T, class Int>
 struct Product : Kernels<T, Int> {
@@ -32,18 +62,22 @@ struct Product : Kernels<T, Int> {
 
   // Where rows of op(A) are at hand, or enough columns pay for writing them out. False where not.
   bool multiply_rows() const {
-    const bool general = matrix.matrix_kind == SparseMatrixKind::general;
-    const MatrixRecord<Int>* const m = a.by_rows(operation != SparseOp::none);
-    if (general && m && follow(*m))
+    if (const Plan* const plan = a.plan({Task::mm, operation, matrix}))
+      return multiply(*static_cast<const Prepared<Int>&>(*plan).rows), true;
+    if (const MatrixRecord<Int>* const m = stored_rows(a, operation, matrix))
       if (const T* const values = values_of<T>(*m, operation)) return multiply(*m, values), true;
     constexpr Int enough = 7;
-    const bool can = general || a.format != SparseFormat::bsr;
+    const bool can =
+        matrix.matrix_kind == SparseMatrixKind::general || a.format != SparseFormat::bsr;
     if (columns < enough || !can || !a.matrix->values.data) return false;
     const auto made = written_out<T>(a, operation, matrix);
-    if (made) multiply(*made, static_cast<const T*>(made->values.data));
+    if (made) multiply(*made);
     return made != nullptr;
   }
 
+  void multiply(const MatrixRecord<Int>& m) const {
+    multiply(m, static_cast<const T*>(m.values.data));
+  }
   void multiply(const MatrixRecord<Int>& m, const T* values) const {
     const Int base = m.index_base, *const begin = m.row_begin.data,
               *const column = m.col_index.data;
@@ -135,3 +169,5 @@ SparseStatus multiply(SparseOp operation, const SparseMatrixDescriptor* descript
                             ldc);                                                              \
   }
 QEL_SPARSE_SDCZ(PRODUCT)
+
+QEL_SPARSE_WIDTHS(QEL_EXPORT_OPTIMIZE, csr_mm)
