@@ -67,9 +67,7 @@ struct Product : Kernels<T, Int> {
     if (const MatrixRecord<Int>* const m = stored_rows(a, operation, matrix))
       if (const T* const values = values_of<T>(*m, operation)) return multiply(*m, values), true;
     constexpr Int enough = 7;
-    const bool can =
-        matrix.matrix_kind == SparseMatrixKind::general || a.format != SparseFormat::bsr;
-    if (columns < enough || !can || !a.matrix->values.data) return false;
+    if (columns < enough || !a.matrix->values.data) return false;
     const auto made = written_out<T>(a, operation, matrix);
     if (made) multiply(*made);
     return made != nullptr;
@@ -86,7 +84,7 @@ struct Product : Kernels<T, Int> {
     threads::run(pieces.count * ((columns + some - 1) / some), [&](int64_t k) {
       const int64_t i = k % pieces.count, j = k / pieces.count * some;
       const Int first = pieces[i], last = pieces[i + 1], n = std::min(some, columns - j);
-      if (a.format == SparseFormat::bsr)
+      if (m.block_size > 1)
         this->bsr_ng_n_mm_rows(first, last, m.rows, columns, m.block_size, m.col_major_blocks,
                                begin, column, values, alpha, by_columns, b, ldb, beta, c, ldc,
                                base);
@@ -101,7 +99,7 @@ struct Product : Kernels<T, Int> {
   // Rows may reach for distant rows of B: the caches have to hold what lies between, of as many
   // columns as go together.
   int64_t columns_at_a_time(const MatrixRecord<Int>& m) const {
-    if (!by_columns || a.format == SparseFormat::bsr) return columns;
+    if (!by_columns || m.block_size > 1) return columns;
     constexpr int64_t cached = 8 << 20, samples = 64;
     int64_t reach = 0;
     for (int64_t i = 0; i < samples; ++i) {
@@ -171,3 +169,4 @@ SparseStatus multiply(SparseOp operation, const SparseMatrixDescriptor* descript
 QEL_SPARSE_SDCZ(PRODUCT)
 
 QEL_SPARSE_WIDTHS(QEL_EXPORT_OPTIMIZE, csr_mm)
+QEL_SPARSE_WIDTHS(QEL_EXPORT_OPTIMIZE, bsr_mm)

@@ -36,18 +36,9 @@ void for_elements_of(const MatrixRecord<Int>& m, const Case& c, Int* next, const
   }
 }
 
-// op(A) as its descriptor tells it, by rows. Null when memory is refused.
+// The same in a matrix of its own. Null when memory is refused.
 template <class T, class Int>
-std::unique_ptr<MatrixRecord<Int>> written_out(const SparseMatrixHandle<Int>& a, SparseOp operation,
-                                               const SparseMatrixDescriptor& matrix) {
-  const MatrixRecord<Int>& m = *a.matrix;
-  const Case c = case_of(matrix, operation, a.format == SparseFormat::csc);
-  if (matrix.matrix_kind == SparseMatrixKind::general) {
-    auto made = compressed(m, a.value_type, c.walk == Walk::scatter);
-    if (made && c.conjugated)
-      conjugate(a.value_type, elements(*made), made->values.data, made->values.data);
-    return made;
-  }
+std::unique_ptr<MatrixRecord<Int>> elements_of(const MatrixRecord<Int>& m, const Case& c) {
   const int64_t most = stored(m) * (c.walk == Walk::mirror ? 2 : 1) + m.rows;
   auto made = new_rows<Int>(m.rows, m.rows, m.index_base, 1, most, sizeof(T));
   if (!made) return nullptr;
@@ -66,6 +57,26 @@ std::unique_ptr<MatrixRecord<Int>> written_out(const SparseMatrixHandle<Int>& a,
   begin[0] = m.index_base;
   made->nnz = int64_t{begin[m.rows]} - m.index_base;
   return made;
+}
+
+// op(A) as its descriptor tells it, by rows. Null when memory is refused, and for blocks of which
+// more counts than a triangle of elements.
+template <class T, class Int>
+std::unique_ptr<MatrixRecord<Int>> written_out(const SparseMatrixHandle<Int>& a, SparseOp operation,
+                                               const SparseMatrixDescriptor& matrix) {
+  const MatrixRecord<Int>& m = *a.matrix;
+  const Case c = case_of(matrix, operation, a.format == SparseFormat::csc);
+  if (matrix.matrix_kind == SparseMatrixKind::general) {
+    auto made = compressed(m, a.value_type, c.walk == Walk::scatter);
+    if (made && c.conjugated)
+      conjugate(a.value_type, elements(*made), made->values.data, made->values.data);
+    return made;
+  }
+  if (m.block_size == 1) return elements_of<T>(m, c);
+  if (c.part == Part::all || matrix.matrix_kind == SparseMatrixKind::block_triangular)
+    return nullptr;
+  const auto single = reblocked<T>(m, 1, MatrixLayout::row_major);
+  return single ? elements_of<T>(*single, c) : nullptr;
 }
 
 }  // namespace qel::sparse
