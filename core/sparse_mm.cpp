@@ -1,5 +1,5 @@
 // Products of a sparse matrix behind a handle with a dense matrix. How the threads share the rows
-// shows in no result of the first road, and in the second one as in products with a vector.
+// shows in no result where op(A) is there by rows, and elsewhere as in products with a vector.
 
 #include "kernel_api/sparse_mm.hpp"
 
@@ -99,7 +99,7 @@ struct Product : Kernels<T, Int> {
   // Rows may reach for distant rows of B: the caches have to hold what lies between, of as many
   // columns as go together.
   int64_t columns_at_a_time(const MatrixRecord<Int>& m) const {
-    if (!by_columns || m.block_size > 1) return columns;
+    if (!by_columns || m.block_size > 1 || !m.rows) return columns;
     constexpr int64_t cached = 8 << 20, samples = 64;
     int64_t reach = 0;
     for (int64_t i = 0; i < samples; ++i) {
