@@ -13,11 +13,6 @@ ROWS(csr__g_n_spmm_notr_row, QEL_SPMM_ROW(double, int64_t))
 ROWS(csr__g_n_spmm_notr_row_values, QEL_SPMM_ROW(double, int64_t))
 ROWS(bsr__g_n_spmm_notr_row_rrr, QEL_SPMM_ROW(double, int64_t), int64_t size)
 ROWS(add_sorted_ker, QEL_ADD_SORTED(double, int64_t))
-QEL_SPARSE_ROUTINE(sp2m_i8, QEL_SPARSE_SP2M(int64_t), qel::sparse::SparseProductStage stage,
-                   qel::sparse::SparseMatrixHandle<int64_t>** c)
-QEL_SPARSE_ROUTINE(d_spmmd_i8, QEL_SPARSE_SPMMD(double, int64_t))
-QEL_SPARSE_ROUTINE(syrk_i8, QEL_SPARSE_SYRK(int64_t))
-QEL_SPARSE_ROUTINE(sypr_i8, QEL_SPARSE_SYPR(int64_t))
 
 namespace qel::bench {
 namespace {
