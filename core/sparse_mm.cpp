@@ -66,7 +66,7 @@ struct Product : Kernels<T, Int> {
       return multiply(*static_cast<const Prepared<Int>&>(*plan).rows), true;
     if (const MatrixRecord<Int>* const m = stored_rows(a, operation, matrix))
       if (const T* const values = values_of<T>(*m, operation)) return multiply(*m, values), true;
-    constexpr Int enough = 7;
+    constexpr Int enough = 6;
     if (columns < enough || !a.matrix->values.data) return false;
     const auto made = written_out<T>(a, operation, matrix);
     if (made) multiply(*made);

@@ -45,16 +45,14 @@ std::unique_ptr<MatrixRecord<Int>> elements_of(const MatrixRecord<Int>& m, const
   Int *const begin = made->row_begin.data, *const column = made->col_index.data;
   std::fill_n(begin, m.rows + 1, Int{});
   for_elements_of(m, c, begin + 1, [](auto...) {});
-  add_up<Int>(m.rows, 0, begin);
+  begin_groups<Int>(m.rows, m.index_base, begin);
   const T* const old = static_cast<const T*>(m.values.data);
   T* const value = static_cast<T*>(made->values.data);
-  for_elements_of(m, c, begin,
+  for_elements_of(m, c, begin + 1,
                   [=, base = m.index_base](Int to, int64_t at, int64_t from, bool conjugated) {
-                    column[to] = at + base;
-                    value[to] = from < 0 ? T{1} : conjugated ? conj(old[from]) : old[from];
+                    column[to - base] = at + base;
+                    value[to - base] = from < 0 ? T{1} : conjugated ? conj(old[from]) : old[from];
                   });
-  for (int64_t r = m.rows; r > 0; --r) begin[r] = begin[r - 1] + m.index_base;
-  begin[0] = m.index_base;
   made->nnz = int64_t{begin[m.rows]} - m.index_base;
   return made;
 }
