@@ -8,6 +8,8 @@
 #include <bit>
 #include <cstdint>
 
+#include "sparse/handle.hpp"
+
 namespace qel::sparse {
 
 struct Crossing {
@@ -78,7 +80,23 @@ struct Crossings {
     return uint64_t(count) < 56 && to + 8 <= readable ? cross_short(column + from, count, own)
                                                       : cross_long(column + from, count, own);
   }
+  // The position of the last diagonal element of a row in any order, or -1.
+  int64_t find_last(int64_t r) const {
+    for (int64_t p = to(r); --p >= from(r);)
+      if (column[p] == Int(r + base)) return p;
+    return -1;
+  }
+  // The same if it stands there once.
+  int64_t find_only(int64_t r) const {
+    const int64_t last = find_last(r);
+    return last >= 0 && std::count(column + from(r), column + last, Int(r + base)) == 0 ? last : -1;
+  }
 };
+
+template <class Int>
+Crossings<Int> crossings(const MatrixRecord<Int>& m) {
+  return {m.rows, m.row_begin.data, m.ends(), m.col_index.data, m.index_base};
+}
 
 // Finds the first entry of each row that is not left of the diagonal. `in_order`: those behind it
 // are right of it; else the search ends early. `complete`: every row has its diagonal.
@@ -95,14 +113,6 @@ Diagonals find_diagonals(int64_t n, const Crossings<Int>& rows, Int* at) {
     complete &= c.diagonal == Crossing::stored;
   }
   return {true, complete};
-}
-
-// The position of the last diagonal element of a row in any order, or -1.
-template <class Int>
-int64_t find_last(const Crossings<Int>& rows, int64_t r) {
-  for (int64_t p = rows.to(r); --p >= rows.from(r);)
-    if (rows.column[p] == Int(r + rows.base)) return p;
-  return -1;
 }
 
 }  // namespace qel::sparse

@@ -49,7 +49,7 @@ struct Triangle {
   bool find_diagonal(int64_t i, Kept<T>& kept) const {
     const Crossing c = rows[i];
     kept.in_order = c.diagonal == Crossing::stored;
-    kept.at = kept.in_order ? rows.from(i) + c.left : find_last(rows, i);
+    kept.at = kept.in_order ? rows.from(i) + c.left : rows.find_last(i);
     return kept.at >= 0;
   }
   // take(value, column) for the entries of row i beside the diagonal.
