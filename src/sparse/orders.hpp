@@ -91,6 +91,23 @@ constexpr SumPlan slice_row_order() {
   return std::same_as<T, double> ? in_lanes<T>(8) : fours;
 }
 
+// Calls take(column, value) for the entries of a row, one at a time: where rows differ in length,
+// the processor guesses the end of an unrolled loop wrongly more often.
+template <class T, class Int>
+struct InTurn {
+  const T* value;
+  const Int *column, *begin, *end;
+  explicit InTurn(const Csr<T, Int>& a)
+      : value(a.value - *a.origin), column(a.column - *a.origin), begin(a.begin), end(a.end) {
+    asm("" : "+r"(value), "+r"(column));  // or the origin would be taken off for every row
+  }
+  template <class Take>
+  [[gnu::always_inline]] void operator()(int64_t r, const Take& take) const {
+#pragma GCC unroll 1
+    for (int64_t i = begin[r], last = end[r]; i < last; ++i) take(column[i], value[i]);
+  }
+};
+
 // Fetches as many lines of the rows to come as this one fills. Upwards the processor does not.
 template <class T, class Int>
 [[gnu::always_inline]] inline void fetch_next(const Row<T, Int>& row, bool upwards) {

@@ -5,8 +5,6 @@
 
 #include "core_api/threads.hpp"
 #include "dft/descriptor/record.hpp"
-#include "dft/line/engine.hpp"
-#include "dft/passes/four_step.hpp"
 #include "dft/plan/plan.hpp"
 
 namespace qel::dft {
@@ -18,52 +16,6 @@ template <Dir dir>
 int32_t compute(DftDescriptor* d, void* first, void* second, void* third, void* fourth) {
   void* const arrays[] = {first, second, third, fourth};
   return run(*static_cast<const Plan*>(d->plan), dir, arrays);
-}
-
-// One dense line goes there without detours, if its work memory fits onto the stack.
-constexpr size_t most_on_stack = 64 << 10;
-
-template <class C, Dir dir>
-int32_t compute_line(DftDescriptor* d, void* in, void* out, void*, void*) {
-  if (!in) return invalid;
-  const DftNode& node = d->node;
-  const Line<C>& line = *static_cast<const Line<C>*>(node.line);
-  const double scale = dir == Dir::forward ? node.forward_scale : node.backward_scale;
-  alignas(64) char work[most_on_stack];
-  line.row(dir, static_cast<const C*>(in), static_cast<C*>(d->array_count > 1 && out ? out : in),
-           static_cast<Real<C>>(scale), work);
-  return ok;
-}
-template <class C, Dir dir>
-int32_t compute_real_line(DftDescriptor* d, void* in, void* out, void*, void*) {
-  using R = Real<C>;
-  if (!in) return invalid;
-  const DftNode& node = d->node;
-  const RealLine<C>& line = *static_cast<const RealLine<C>*>(node.real_line);
-  if (d->array_count < 2 || !out) out = in;
-  alignas(64) char work[most_on_stack];
-  if constexpr (dir == Dir::forward)
-    line.forward_row(static_cast<const R*>(in), static_cast<C*>(out),
-                     static_cast<R>(node.forward_scale), work);
-  else
-    line.backward_row(static_cast<const C*>(in), static_cast<R*>(out),
-                      static_cast<R>(node.backward_scale), work);
-  return ok;
-}
-constexpr int64_t least_long = 65536;  // below, work memory does not matter
-
-template <class C>
-Status serve_line(DftDescriptor* d) {
-  const auto* const real = static_cast<const RealLine<C>*>(d->node.real_line);
-  const auto* const line = static_cast<const Line<C>*>(d->node.line);
-  if (!is_one_row(*static_cast<const Plan*>(d->plan))) return ok;
-  if (d->config.workspace == DFT_WORKSPACE_AVOIDED && d->config.placement == DFT_IN_PLACE &&
-      !real && line->n >= least_long)
-    return avoid_workspace<C>(d);
-  if ((real ? real->work_bytes : line->engine->row_bytes()) > most_on_stack) return ok;
-  d->compute_forward = real ? compute_real_line<C, Dir::forward> : compute_line<C, Dir::forward>;
-  d->compute_backward = real ? compute_real_line<C, Dir::backward> : compute_line<C, Dir::backward>;
-  return ok;
 }
 
 int32_t make(const DftBackend*, DftDescriptor* d) {
@@ -84,8 +36,8 @@ int32_t make(const DftBackend*, DftDescriptor* d) {
   const bool separate =
       d->config.domain == DFT_COMPLEX && d->config.complex_storage == DFT_SEPARATE_PARTS;
   d->array_count = separate ? 2 * arrays : arrays;
-  return d->config.precision == DFT_SINGLE ? serve_line<ComplexFloat>(d)
-                                           : serve_line<ComplexDouble>(d);
+  serve_directly(*plan, d);
+  return ok;
 }
 
 void forget(const DftBackend*, DftDescriptor* d) {
@@ -104,7 +56,8 @@ int32_t threads_for(const DftConfig& config) {
   const int32_t most = config.thread_limit ? config.thread_limit : core::qel_serv_max_threads();
   double bytes = config.batch.length * (config.precision == DFT_SINGLE ? 4.0 : 8.0);
   if (config.domain == DFT_COMPLEX) bytes *= 2;
-  for (int k = 0; k < config.rank; ++k) bytes *= config.dims[k].length;
+  const int32_t rank = std::min<int32_t>(config.rank, std::size(config.dims));  // not yet checked
+  for (int k = 0; k < rank; ++k) bytes *= config.dims[k].length;
   return static_cast<int32_t>(std::clamp(bytes / share, 1.0, std::max<double>(most, 1)));
 }
 

@@ -28,7 +28,11 @@ void few_columns(const Columns<C>& columns, Dir dir, int64_t lines, const C* in,
 template <class C>
 [[gnu::noinline]] void long_row(const LineEngine<C>& engine, Dir dir, const C* in, C* out,
                                 Real<C> scale, C* work) {
-  if (engine.row)
+  if (engine.prime_line)
+    engine.prime_line->run(dir, in, out, scale);
+  else if (engine.long_line)
+    engine.long_line->run(dir, in, out, scale, work);
+  else if (engine.row)
     engine.row->run(dir, in, out, scale, work);
   else if (engine.chirp)
     engine.chirp->run(dir, in, out, scale, work);
@@ -41,7 +45,7 @@ template <class C>
 template <class C>
 void Line<C>::row(Dir dir, const C* in, C* out, Real<C> scale, void* work) const {
   if (engine->short_line) return engine->short_line->run(dir, in, out, scale);
-  if (engine->tiny[0]) return engine->tiny[(int)dir](1, in, 1, 0, out, 1, 0, scale);
+  if (engine->tiny[0]) return engine->tiny[(int)dir].row(in, out, scale);
   long_row(*engine, dir, in, out, scale, static_cast<C*>(work));
 }
 
@@ -64,27 +68,33 @@ void Line<C>::columns(Dir dir, int64_t lines, const C* in, int64_t is, C* out, i
 }
 
 template <class C>
-Status Line<C>::make(int64_t length, Memory& memory) {
+Status Line<C>::make(int64_t length, Memory& memory, bool spares_work) {
   n = length;
   void* const place = n <= longest ? memory.take(sizeof(LineEngine<C>)) : nullptr;
   if (!place) return no_memory;
   auto* const engine = new (place) LineEngine<C>;
-  for (const Dir dir : {Dir::forward, Dir::backward}) engine->tiny[(int)dir] = find_tiny<C>(dir, n);
+  for (const Dir dir : {Dir::forward, Dir::backward})
+    engine->tiny[(int)dir] = find_tiny<C, C>(dir, n);
   this->engine = engine;
   const Radices radices = split<C>(n);
   const int64_t n1 = Row<C>::rows(n);
   Status status = ok;
-  if (radices.count) {
+  if (const int64_t rows = LongLine<C>::rows(n, spares_work)) {
+    status = engine->long_line.emplace().make(n, rows, memory, spares_work);
+  } else if (radices.count) {
     const Roots<C> roots(n);
     if (!roots.usable()) return no_memory;
     if (n <= longest_columns) status = engine->columns.emplace().make(radices, roots, memory);
     if (status) return status;
     if (ShortLine<C>::serves(n))
       status = engine->short_line.emplace().make(roots, memory);
+    else if (PrimeLine<C>::serves(n))
+      status = engine->prime_line.emplace().make(roots, memory);
     else if (n1)
       status = engine->row.emplace().make(n1, roots, memory);
   }
-  if (!radices.count || (!n1 && n > longest_single_column))
+  const bool has_row = n1 || engine->long_line || engine->prime_line;
+  if (!radices.count || (!has_row && n > longest_single_column))
     status = engine->chirp.emplace().make(n, memory);
   if (status) return status;
   work_bytes = engine->columns ? std::max(engine->row_bytes(), engine->columns->work() * sizeof(C))

@@ -4,10 +4,13 @@
 
 namespace qel::dft {
 
-// An even number of reals is transformed as half as many complex values, an odd one with zeros for
-// imaginary parts.
+// Beyond the shortest lines, an even number of reals is transformed as half as many complex values,
+// an odd one with zeros for imaginary parts.
 template <class C>
 struct RealEngine {
+  Tiny<Real<C>, C> tiny_forward;
+  Tiny<C, Real<C>> tiny_backward;
+  std::optional<PrimeLine<Real<C>>> prime_line;
   Line<C> line;
   const C* factors;  // for even lengths: -i/2 exp(-2 pi i k / n), k = 0 .. n / 4
 };
@@ -16,11 +19,6 @@ namespace {
 
 // Whole cache lines, so that what follows is aligned.
 int64_t padded(int64_t n) { return (n + 7) / 8 * 8; }
-
-template <class C>
-size_t row_bytes(const RealEngine<C>& engine, int64_t n) {
-  return engine.line.engine->row_bytes() + (n % 2 ? padded(n) * sizeof(C) : 0);
-}
 
 // ---- the spectrum of n reals, and that of the m = n / 2 complex values that they are read as ----
 
@@ -121,7 +119,15 @@ void by_blocks(const Line<C>& line, Dir dir, int64_t lines, Real<C> scale, C* wo
 }  // namespace
 
 template <class C>
+size_t RealLine<C>::row_bytes() const {
+  if (engine->tiny_forward || engine->prime_line) return 0;
+  return engine->line.engine->row_bytes() + (n % 2 ? padded(n) * sizeof(C) : 0);
+}
+
+template <class C>
 void RealLine<C>::forward_row(const Real<C>* in, C* out, Real<C> scale, void* work) const {
+  if (engine->tiny_forward) return engine->tiny_forward.row(in, out, scale);
+  if (engine->prime_line) return engine->prime_line->forward(in, out, scale);
   const Line<C>& line = engine->line;
   const int64_t m = n / 2;
   if (n % 2 == 0) {
@@ -138,6 +144,8 @@ void RealLine<C>::forward_row(const Real<C>* in, C* out, Real<C> scale, void* wo
 
 template <class C>
 void RealLine<C>::backward_row(const C* in, Real<C>* out, Real<C> scale, void* work) const {
+  if (engine->tiny_backward) return engine->tiny_backward.row(in, out, scale);
+  if (engine->prime_line) return engine->prime_line->backward(in, out, scale);
   const Line<C>& line = engine->line;
   const int64_t m = n / 2;
   if (n % 2 == 0) {
@@ -159,13 +167,14 @@ void RealLine<C>::forward_columns(int64_t lines, const Real<C>* in, int64_t is, 
                                   Real<C> scale, void* work) const {
   using V = Vec<C>;
   using Half = Vec<Real<C>, V::lanes>;
+  if (engine->tiny_forward) return engine->tiny_forward.lines(lines, in, is, 1, out, os, 1, scale);
   const int64_t n = this->n, m = n / 2;
   const int64_t pitch = Block<C>(engine->line.n).pitch;
   const C* const factors = engine->factors;
   if (!engine->line.engine->columns) {
     const RowBuffer<C> buffer((m + 1) * sizeof(C));
-    by_rows(buffer, static_cast<char*>(work) + row_bytes(*engine, n), lines, n, in, is, m + 1, out,
-            os, [&](const Real<C>* from, C* to) { forward_row(from, to, scale, work); });
+    by_rows(buffer, static_cast<char*>(work) + row_bytes(), lines, n, in, is, m + 1, out, os,
+            [&](const Real<C>* from, C* to) { forward_row(from, to, scale, work); });
   } else if (n % 2 == 0) {
     by_blocks(
         engine->line, Dir::forward, lines, scale, static_cast<C*>(work), m,
@@ -200,13 +209,15 @@ template <class C>
 void RealLine<C>::backward_columns(int64_t lines, const C* in, int64_t is, Real<C>* out, int64_t os,
                                    Real<C> scale, void* work) const {
   using V = Vec<C>;
+  if (engine->tiny_backward)
+    return engine->tiny_backward.lines(lines, in, is, 1, out, os, 1, scale);
   const int64_t n = this->n, m = n / 2;
   const int64_t pitch = Block<C>(engine->line.n).pitch;
   const C* const factors = engine->factors;
   if (!engine->line.engine->columns) {
     const RowBuffer<C> buffer((m + 1) * sizeof(C));
-    by_rows(buffer, static_cast<char*>(work) + row_bytes(*engine, n), lines, m + 1, in, is, n, out,
-            os, [&](const C* from, Real<C>* to) { backward_row(from, to, scale, work); });
+    by_rows(buffer, static_cast<char*>(work) + row_bytes(), lines, m + 1, in, is, n, out, os,
+            [&](const C* from, Real<C>* to) { backward_row(from, to, scale, work); });
   } else if (n % 2 == 0) {
     by_blocks(
         engine->line, Dir::backward, lines, scale, static_cast<C*>(work), m / 2 + 1,
@@ -238,13 +249,21 @@ void RealLine<C>::backward_columns(int64_t lines, const C* in, int64_t is, Real<
 }
 
 template <class C>
-Status RealLine<C>::make(int64_t length, Memory& memory) {
+Status RealLine<C>::make(int64_t length, Memory& memory, bool spares_work) {
   n = length;
   void* const place = memory.take(sizeof(RealEngine<C>));
   if (!place) return no_memory;
   auto* const engine = new (place) RealEngine<C>{};
+  engine->tiny_forward = find_tiny<Real<C>, C>(Dir::forward, n);
+  engine->tiny_backward = find_tiny<C, Real<C>>(Dir::backward, n);
   const bool even = n % 2 == 0;
-  if (const Status status = make_line(even ? n / 2 : n, memory, &engine->line)) return status;
+  if (const Status status = make_line(even ? n / 2 : n, memory, &engine->line, spares_work))
+    return status;
+  if (PrimeLine<Real<C>>::serves(n)) {
+    const Roots<C> roots(n);
+    if (!roots.usable()) return no_memory;
+    if (const Status status = engine->prime_line.emplace().make(roots, memory)) return status;
+  }
   if (even) {
     const Roots<C> roots(n);
     C* const factors = memory.take<C>(n / 4 + 1);
@@ -255,11 +274,11 @@ Status RealLine<C>::make(int64_t length, Memory& memory) {
     }
     engine->factors = factors;
   }
-  work_bytes = engine->line.engine->columns
-                   ? std::max(row_bytes(*engine, n),
-                              engine->line.work_bytes + Block<C>(engine->line.n).size * sizeof(C))
-                   : row_bytes(*engine, n) + RowBuffer<C>((n / 2 + 1) * sizeof(C)).size;
   this->engine = engine;
+  work_bytes = engine->line.engine->columns
+                   ? std::max(row_bytes(),
+                              engine->line.work_bytes + Block<C>(engine->line.n).size * sizeof(C))
+                   : row_bytes() + RowBuffer<C>((n / 2 + 1) * sizeof(C)).size;
   return ok;
 }
 

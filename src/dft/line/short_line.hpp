@@ -4,11 +4,11 @@
 
 namespace qel::dft {
 
-// A line that one function transforms as a whole, of some lengths up to 1024.
+// A line that one function transforms as a whole, of many lengths up to 1024.
 template <class C>
 class ShortLine {
  public:
-  static bool serves(int64_t n) { return find(n).run[0]; }
+  static bool serves(int64_t n) { return find(n).dense[0]; }
 
   Status make(const Roots<C>& roots, Memory& memory) {
     n_ = roots.n, kernel_ = find(n_);
@@ -16,23 +16,27 @@ class ShortLine {
     return factors_ ? ok : no_memory;
   }
   void run(Dir dir, const C* in, C* out, Real<C> scale) const {
-    if (scale == 1) return kernel_.run[(int)dir](in, out, factors_);
-    run_scaled(dir, in, out, scale);
+    kernel_.dense[(int)dir](in, 1, out, 1, factors_);
+    if (scale != 1) multiply(out, 1, scale);
+  }
+  // The same with any distance between elements.
+  void run(Dir dir, const C* in, int64_t is, C* out, int64_t os, Real<C> scale) const {
+    kernel_.stepping[(int)dir](in, is, out, os, factors_);
+    if (scale != 1) multiply(out, os, scale);
   }
 
  private:
-  [[gnu::noinline]] void run_scaled(Dir dir, const C* in, C* out, Real<C> scale) const {
-    run(dir, in, out, 1);
-    copy_rows(1, n_ / Vec<C>::lanes, out, 0, out, 0, scale);
+  [[gnu::noinline]] void multiply(C* x, int64_t step, Real<C> by) const {
+    for (int64_t k = 0; k < n_; ++k) x[k * step] = {by * x[k * step].re, by * x[k * step].im};
   }
 
+  using Whole = void (*)(const C* in, int64_t is, C* out, int64_t os, const C* factors);
   struct Kernel {
     int64_t rows, lanes;  // of the matrix, and how many of its columns are taken at once
-    void (*run[2])(const C* in, C* out, const C* factors);
+    Whole dense[2], stepping[2];
   };
-  template <class V, int R1, int R2>
-  static constexpr Kernel kernel();
   static Kernel find(int64_t n);
+  friend struct ShortLines;
 
   int64_t n_;
   Kernel kernel_;

@@ -76,16 +76,17 @@ void sums(const Y& y, V* P, V* Q) {
     sums<H>([&](int i) { return y(2 * i); }, pe, qe);
     P[0] = pe[0] + (pa[0] + pb[0]), P[H] = pe[0] - (pa[0] + pb[0]);
     P[F] = pe[F], Q[F] = pa[0] - pb[0];
-    if constexpr (G == 2) {
-      constexpr long double c = cosine(1, L), t = sine(1, L) / c;
-      const V ax = add(pa[1], -t, qa[1]), ay = add(qa[1], t, pa[1]);
-      const V bx = add(pb[1], t, qb[1]), by = add(qb[1], -t, pb[1]);
+    repeat<std::max(G - 1, 0)>([&](auto i) {
+      constexpr int k = i + 1;
+      constexpr long double c = cosine(k, L), t = sine(k, L) / c;
+      const V ax = add(pa[k], -t, qa[k]), ay = add(qa[k], t, pa[k]);
+      const V bx = add(pb[k], t, qb[k]), by = add(qb[k], -t, pb[k]);
       const V tx = ax + bx, ty = ay + by, dx = ax - bx, dy = ay - by;
-      P[1] = add(pe[1], c, tx), P[H - 1] = add(pe[1], -c, tx);
-      Q[1] = add(qe[1], c, ty), Q[H - 1] = add(-qe[1], c, ty);
-      P[F + 1] = add(pe[F - 1], -c, dy), P[F - 1] = add(pe[F - 1], c, dy);
-      Q[F + 1] = add(-qe[F - 1], c, dx), Q[F - 1] = add(qe[F - 1], c, dx);
-    }
+      P[k] = add(pe[k], c, tx), P[H - k] = add(pe[k], -c, tx);
+      Q[k] = add(qe[k], c, ty), Q[H - k] = add(-qe[k], c, ty);
+      P[F + k] = add(pe[F - k], -c, dy), P[F - k] = add(pe[F - k], c, dy);
+      Q[F + k] = add(-qe[F - k], c, dx), Q[F - k] = add(qe[F - k], c, dx);
+    });
     if constexpr (G > 0) {
       constexpr long double c = cosine(1, 8);
       const V tx = pa[G] + pb[G], ty = pa[G] - pb[G];

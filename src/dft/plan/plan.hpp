@@ -17,8 +17,8 @@ void fill_nodes(const Plan& plan, DftDescriptor* descriptor);
 template <class C>
 DftNode make_node(const Line<C>& line);  // of a line by itself
 
-// Whether all that it does is one dense line, transformed as a row.
-bool is_one_row(const Plan& plan);
+// Gives a descriptor quicker ways to compute, where one dimension is all there is.
+void serve_directly(Plan& plan, DftDescriptor* descriptor);
 
 // Takes the arrays as the caller gave them, without their offsets.
 int32_t run(const Plan& plan, Dir dir, void* const* arrays);

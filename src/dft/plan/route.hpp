@@ -25,6 +25,7 @@ struct Pass {
   int depth;
   Axis over[most_axes];  // where the lines begin, the nearest first
   int64_t block;         // lines in a dense block
+  void (*tiny)();        // a Tiny that takes all lines of the nearest axis as they lie, or null
   int shared;            // which of these axes the threads divide among them,
   int64_t unit;          // and how many lines go together
 };
@@ -63,7 +64,19 @@ struct Lines {
   const void* real;     // of the first one of real data
 };
 
+// Lines that are transformed one after another: element j of line l is at offset + j * step +
+// l * apart.
+struct Direct {
+  int64_t lines, in, in_apart, out, out_apart, in_offset, out_offset;
+  double scale;
+  void (*tiny)();  // takes them all at once, or null
+  const void* line;
+  const Direct* next;  // those along the other dimension of a small plane, or null
+  bool keeps_input;    // what is between these two needs a place of its own
+};
+
 struct Plan {
+  Direct direct[2][2];  // where that is all there is to do: forward, backward
   DftConfig config;
   int32_t threads;
   Lines lines;

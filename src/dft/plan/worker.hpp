@@ -122,11 +122,11 @@ struct Worker {
         lines(p, d - 1, in + i * a.in, out + i * a.out, by, shared);
       return;
     }
-    if constexpr (std::same_as<In, C*> && std::same_as<Out, C*>)
-      if (p.way == Pass::rows && line(p).engine->tiny[0] &&
-          !(line(p).engine->short_line && p.in == 1 && p.out == 1))
-        return line(p).engine->tiny[(int)dir](r.end - r.begin, in + r.begin * a.in, p.in, a.in,
-                                              out + r.begin * a.out, p.out, a.out, by);
+    if constexpr (std::is_pointer_v<In>)
+      if (p.tiny)
+        return reinterpret_cast<decltype(Tiny<Dense<In>, Dense<Out>>::lines)>(p.tiny)(
+            r.end - r.begin, in + r.begin * a.in, p.in, a.in, out + r.begin * a.out, p.out, a.out,
+            by);
     if constexpr (std::is_pointer_v<In>) {
       if (p.way == Pass::columns)
         return columns(p, r.end - r.begin, in + r.begin, p.in, out + r.begin, p.out, by);
@@ -135,6 +135,12 @@ struct Worker {
         return;
       }
     }
+    if constexpr (std::same_as<In, C*> && std::same_as<Out, C*>)
+      if (p.way == Pass::rows && line(p).engine->short_line) {
+        for (int64_t i = r.begin; i < r.end; ++i)
+          line(p).engine->short_line->run(dir, in + i * a.in, p.in, out + i * a.out, p.out, by);
+        return;
+      }
     for (int64_t i = r.begin; i < r.end; i += p.block)
       block(p, std::min(p.block, r.end - i), a, in + i * a.in, out + i * a.out, by);
   }

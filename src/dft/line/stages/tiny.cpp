@@ -1,64 +1,201 @@
 #include "dft/line/tiny.hpp"
 
+#include "dft/line/real_small.hpp"
 #include "dft/line/stage.hpp"
+#include "simd/columns.hpp"
+#include "simd/parts.hpp"
 
 namespace qel::dft {
 namespace {
 
-// As many lines as fill a register, or one alone.
-template <int R, Dir dir, class V, class C, class Scale>
-inline void transform(const C* in, int64_t is, int64_t il, C* out, int64_t os, int64_t ol,
-                      const Scale& scaled) {
-  constexpr int lines = std::same_as<V, Vec<C>> ? V::lanes : 1;
-  const auto read = [=](int j) {
-    const C* const from = in + j * is;
-    if constexpr (lines > 1)
-      return gathered<V>([=](int l) { return from + l * il; });
-    else if constexpr (V::lanes == 1)
-      return load<V>(from);
-    else
-      return first_lane<V>(*from);
-  };
-  dft<R, V>(read, [=](int k, V x) {
-    x = scaled(x);
-    C* const to = out + place<dir, R>(k) * os;
-#pragma GCC unroll 4
-    for (int l = 0; l < lines; ++l) to[l * ol] = x[l];
-  });
+// ---- transforms of read(0), read(1) ... with results for write(0, ...), write(1, ...) ... ----
+
+template <class In, class Out, int N, Dir dir>
+struct Kernel {  // complex lines
+  using Element = Out;
+  static constexpr int reads = N, writes = N;
+  template <class V, class Read, class Write>
+  static void run(const Read& read, const Write& write) {
+    dft<N, V>(read, [&](int k, V x) { write(place<dir, N>(k), x); });
+  }
+};
+
+constexpr bool is_real(int k, int n) { return k == 0 || 2 * k == n; }
+
+// Half a spectrum goes by pairs of reals.
+template <std::floating_point R, class C, int N>
+struct Kernel<R, C, N, Dir::forward> {
+  using Element = R;
+  static constexpr int reads = N, writes = N / 2 * 2 + 2;
+  template <class V, class Read, class Write>
+  static void run(const Read& read, const Write& write) {
+    V P[N / 2 + 1], Q[N / 2 + 1];
+    real_sums<N>([&](int j) { return read(j ? N - j : 0); }, P, Q);
+#pragma GCC unroll 32
+    for (int k = 0; 2 * k <= N; ++k)
+      write(2 * k, P[k]), write(2 * k + 1, is_real(k, N) ? V{} : Q[k]);
+  }
+};
+
+// The real parts are the same at k and N - k, the imaginary parts opposite: in one line of their
+// sums, the former meet the cosines only and the latter the sines.
+template <class C, std::floating_point R, int N>
+struct Kernel<C, R, N, Dir::backward> {
+  using Element = R;
+  static constexpr int reads = N / 2 * 2 + 2, writes = N;
+  template <class V, class Read, class Write>
+  static void run(const Read& read, const Write& write) {
+    V P[N / 2 + 1], Q[N / 2 + 1];
+    const auto sum = [&](int k) {
+      const int at = 2 * std::min(k, N - k);
+      if (is_real(k, N)) return read(at);
+      return 2 * k < N ? read(at) + read(at + 1) : read(at) - read(at + 1);
+    };
+    real_sums<N>(sum, P, Q);
+#pragma GCC unroll 32
+    for (int j = 0; 2 * j <= N; ++j)
+      if (is_real(j, N))
+        write(j, P[j]);
+      else
+        write(j, P[j] - Q[j]), write(N - j, P[j] + Q[j]);
+  }
+};
+
+// ---- lines in memory ----
+
+// Where the elements of a line lie, at a distance that is known for dense lines.
+template <class T>
+struct DensePlaces {
+  T* first;
+  T* operator[](int j) const { return first + j; }
+};
+template <class T, int n>
+struct Places : Legs<T, n, 4> {
+  Places(T* first, int64_t step) : Legs<T, n, 4>(step) { this->begin(first); }
+};
+// That of element j when complex elements are read as pairs of reals.
+template <class Element, class Places>
+auto place_of(const Places& places, int j) {
+  using T = std::remove_pointer_t<decltype(places[0])>;
+  using Same = std::conditional_t<std::is_const_v<T>, const Element, Element>;
+  if constexpr (std::same_as<T, Same>)
+    return places[j];
+  else
+    return reinterpret_cast<Same*>(places[j / 2]) + j % 2;
 }
 
-template <class C, int R, Dir dir>
-[[gnu::flatten]] void tiny(int64_t lines, const C* in, int64_t is, int64_t il, C* out, int64_t os,
-                           int64_t ol, Real<C> scale) {
-  using V = Vec<C>;
-  using One = Vec<C, 16 / sizeof(C)>;
-  const auto one_by_one = [=](int64_t l, const auto& scaled) {
-    for (; l < lines; ++l) transform<R, dir, One>(in + l * il, is, 0, out + l * ol, os, 0, scaled);
-  };
-  if (scale != 1) {
-    const One by = splat_parts<One>(scale);
-    return one_by_one(0, [=](One x) { return multiply_parts(by, x); });
-  }
-  const auto as_it_is = [](auto x) { return x; };
+// One element, which moves as one number, and zeros behind it.
+template <class V, class T>
+V load_one(const T* p) {
+  if constexpr (V::lanes == 1) return load<V>(p);
+  using Whole = std::conditional_t<sizeof(T) == 4, float, double>;
+  typedef Whole Wholes __attribute__((vector_size(sizeof(V))));
+  return {(typename V::Native)Wholes{load<Whole>(p)}};
+}
+template <class V, class T>
+void store_one(T* p, V x) {
+  if constexpr (V::lanes == 1) return store(p, x);
+  using Whole = std::conditional_t<sizeof(T) == 4, float, double>;
+  typedef Whole Wholes __attribute__((vector_size(sizeof(V))));
+  store(p, ((Wholes)x.v)[0]);
+}
+
+template <class K, class From, class To, class Scale>
+void one_line(const From& from, const To& to, Scale scaled) {
+  using T = typename K::Element;
+  using V = Vec<T, 16 / sizeof(T)>;
+  K::template run<V>([&](int j) { return load_one<V>(place_of<T>(from, j)); },
+                     [&](int k, V x) { store_one(place_of<T>(to, k), scaled(x)); });
+}
+
+// As many lines as a register has lanes.
+template <class K, class In, class Out, class Scale>
+void dense_lines(const In* in, int64_t il, Out* out, int64_t ol, Scale scaled) {
+  using T = typename K::Element;
+  using V = Vec<T>;
+  V x[K::reads], y[K::writes];
+  load_columns(reinterpret_cast<const T*>(in), il * (sizeof(In) / sizeof(T)), x);
+  K::template run<V>([&](int j) { return x[j]; }, [&](int k, V value) { y[k] = scaled(value); });
+  store_columns(reinterpret_cast<T*>(out), ol * (sizeof(Out) / sizeof(T)), y);
+}
+
+// The same beside each other.
+template <class K, class In, class Out, class Scale>
+void adjacent_lines(const In* in, int64_t is, Out* out, int64_t os, Scale scaled) {
+  using T = typename K::Element;
+  using V = Vec<T>;
+  V x[K::reads], y[K::writes];
+#pragma GCC unroll 64
+  for (int j = 0; j < K::reads; ++j)
+    if constexpr (std::same_as<In, T>) {
+      x[j] = load<V>(in + j * is);
+    } else if (j % 2 == 0) {
+      const Parts<V> pair = load_parts<V>(in + j / 2 * is);
+      x[j] = pair.re, x[j + 1] = pair.im;
+    }
+  K::template run<V>([&](int j) { return x[j]; }, [&](int k, V value) { y[k] = scaled(value); });
+#pragma GCC unroll 64
+  for (int k = 0; k < K::writes; ++k)
+    if constexpr (std::same_as<Out, T>)
+      store(out + k * os, y[k]);
+    else if (k % 2 == 0)
+      store_parts(out + k / 2 * os, Parts<V>{y[k], y[k + 1]});
+}
+
+template <class K, class In, class Out>
+[[gnu::flatten]] void tiny(int64_t lines, const In* in, int64_t is, int64_t il, Out* out,
+                           int64_t os, int64_t ol, Real<Out> scale) {
+  constexpr int64_t L = Vec<typename K::Element>::lanes;
+  const auto scaled = [=]<class V>(V x) { return multiply_parts(splat_parts<V>(scale), x); };
   int64_t l = 0;
-  for (; l + V::lanes <= lines; l += V::lanes)
-    transform<R, dir, V>(in + l * il, is, il, out + l * ol, os, ol, as_it_is);
-  one_by_one(l, as_it_is);
+  if (is == 1 && os == 1)
+    for (; l + L <= lines; l += L) dense_lines<K>(in + l * il, il, out + l * ol, ol, scaled);
+  else if (il == 1 && ol == 1)
+    for (; l + L <= lines; l += L) adjacent_lines<K>(in + l, is, out + l, os, scaled);
+  constexpr int legs_in = Complex<In> && !Complex<Out> ? K::reads / 2 : K::reads,
+                legs_out = Complex<Out> && !Complex<In> ? K::writes / 2 : K::writes;
+  for (; l < lines; ++l)
+    one_line<K>(Places<const In, legs_in>(in + l * il, is), Places<Out, legs_out>(out + l * ol, os),
+                scaled);
+}
+
+template <class K, class In, class Out>
+[[gnu::flatten]] void dense_line(const In* in, Out* out) {
+  one_line<K>(DensePlaces<const In>{in}, DensePlaces<Out>{out}, [](auto x) { return x; });
+}
+
+template <class K, class In, class Out>
+int32_t compute(DftDescriptor* d, void* in, void* out, void*, void*) {
+  if (!in) return invalid;
+  if (d->array_count == 1 || !out) out = in;
+  dense_line<K>(static_cast<const In*>(in), static_cast<Out*>(out));
+  return ok;
 }
 
 }  // namespace
 
-template <class C>
-Tiny<C> find_tiny(Dir dir, int64_t n) {
-  Tiny<C> found = nullptr;
-  const auto look_at = [&]<int R>() {
-    if (R == n) found = dir == Dir::forward ? tiny<C, R, Dir::forward> : tiny<C, R, Dir::backward>;
+template <class In, class Out>
+Tiny<In, Out> find_tiny(Dir dir, int64_t n) {
+  Tiny<In, Out> found{};
+  const auto set = [&]<class K>() {
+    found = {tiny<K, In, Out>, dense_line<K, In, Out>, compute<K, In, Out>};
   };
-  [&]<int... R>(std::integer_sequence<int, R...>) { (look_at.template operator()<R + 2>(), ...); }
+  const auto look_at = [&]<int N>() {
+    if (N != n) return;
+    if constexpr (Complex<Out>)
+      if (dir == Dir::forward) set.template operator()<Kernel<In, Out, N, Dir::forward>>();
+    if constexpr (Complex<In>)
+      if (dir == Dir::backward) set.template operator()<Kernel<In, Out, N, Dir::backward>>();
+  };
+  [&]<int... i>(std::integer_sequence<int, i...>) { (look_at.template operator()<i + 2>(), ...); }
   (std::make_integer_sequence<int, longest_tiny - 1>{});
   return found;
 }
-template Tiny<ComplexFloat> find_tiny(Dir, int64_t);
-template Tiny<ComplexDouble> find_tiny(Dir, int64_t);
+template Tiny<ComplexFloat, ComplexFloat> find_tiny(Dir, int64_t);
+template Tiny<ComplexDouble, ComplexDouble> find_tiny(Dir, int64_t);
+template Tiny<float, ComplexFloat> find_tiny(Dir, int64_t);
+template Tiny<ComplexFloat, float> find_tiny(Dir, int64_t);
+template Tiny<double, ComplexDouble> find_tiny(Dir, int64_t);
+template Tiny<ComplexDouble, double> find_tiny(Dir, int64_t);
 
 }  // namespace qel::dft

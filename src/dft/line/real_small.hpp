@@ -1,0 +1,97 @@
+#pragma once
+
+// Transforms of one small length of real numbers in registers.
+
+#include "dft/line/small.hpp"
+
+namespace qel::dft {
+
+template <int N, class V, class Y>
+void real_sums(const Y& y, V* P, V* Q);
+
+// All pairs of elements meet all pairs of frequencies.
+template <int N, class V, class Y>
+void real_sums_of_odd(const Y& y, V* P, V* Q) {
+  constexpr int H = N / 2;
+  const V first = y(0);
+  V sum[H + 1], difference[H + 1];
+  P[0] = first;
+#pragma GCC unroll 8
+  for (int j = 1; j <= H; ++j) {
+    const V a = y(j), b = y(N - j);
+    sum[j] = a + b, difference[j] = a - b;
+    P[0] += sum[j];
+  }
+  repeat<H * H>([&](auto i) {
+    constexpr int k = i / H + 1, j = i % H + 1;
+    constexpr long double c = cosine(j * k, N), s = sine(j * k, N);
+    P[k] = add(j == 1 ? first : P[k], c, sum[j]);
+    Q[k] = j == 1 ? multiply_parts(splat_parts<V>(s), difference[1]) : add(Q[k], s, difference[j]);
+  });
+}
+
+// The odd part of N, or a factor of it that has nothing in common with the rest; 1 if there is
+// none.
+constexpr int odd_factor(int n) {
+  for (int a = 3; a * a <= n || n % 2 == 0; a += 2)
+    if (a > n)
+      return 1;
+    else if (n % a == 0 && std::gcd(a, n / a) == 1)
+      return a;
+  return 1;
+}
+
+// N = A * B, coprime: an angle is one of A and one of B, whose sines and cosines are summed in
+// turn.
+template <int N, class V, class Y>
+void real_sums_of_product(const Y& y, V* P, V* Q) {
+  constexpr int A = odd_factor(N), B = N / A, HA = A / 2, HB = B / 2;
+  V p[HA + 1][B], q[HA + 1][B];
+  repeat<B>([&](auto b) {
+    V pa[HA + 1], qa[HA + 1];
+    real_sums<A>([&](int a) { return y((a * B + b * A) % N); }, pa, qa);
+#pragma GCC unroll 16
+    for (int k = 0; k <= HA; ++k) p[k][b] = pa[k], q[k][b] = qa[k];
+  });
+  // The frequency that is a modulo A and b modulo B.
+  constexpr auto frequency = [](int a, int b) {
+    int k = a;
+    while (k % B != (b + B) % B) k += A;
+    return k;
+  };
+  repeat<HA + 1>([&](auto a) {
+    V pp[HB + 1], pq[HB + 1], qp[HB + 1], qq[HB + 1];
+    real_sums<B>([&](int b) { return p[a][b]; }, pp, pq);
+    if constexpr (a > 0) real_sums<B>([&](int b) { return q[a][b]; }, qp, qq);
+    repeat<HB + 1>([&](auto b) {
+      constexpr bool single = b == 0 || 2 * b == B;
+      constexpr int k = frequency(a, b), l = frequency(a, -b);
+      if constexpr (a == 0) {
+        constexpr int at = std::min(k, N - k);
+        P[at] = pp[b];
+        if constexpr (!single) Q[at] = k == at ? pq[b] : -pq[b];
+      } else if constexpr (single) {
+        constexpr int at = std::min(k, N - k);
+        P[at] = pp[b], Q[at] = k == at ? qp[b] : -qp[b];
+      } else {
+        constexpr int at = std::min(k, N - k), other = std::min(l, N - l);
+        P[at] = pp[b] - qq[b], Q[at] = k == at ? qp[b] + pq[b] : -(qp[b] + pq[b]);
+        P[other] = pp[b] + qq[b], Q[other] = l == other ? qp[b] - pq[b] : pq[b] - qp[b];
+      }
+    });
+  });
+}
+
+// P[k] and Q[k], k = 0 .. N / 2: sums of y(j) cos(2 pi j k / N) and y(j) sin(2 pi j k / N). Q[0]
+// and, for even N, Q[N / 2] are zero and not set.
+template <int N, class V, class Y>
+void real_sums(const Y& y, V* P, V* Q) {
+  if constexpr ((N & (N - 1)) == 0)
+    sums<N>(y, P, Q);
+  else if constexpr (odd_factor(N) > 1)
+    real_sums_of_product<N>(y, P, Q);
+  else
+    real_sums_of_odd<N>(y, P, Q);
+}
+
+}  // namespace qel::dft

@@ -1,0 +1,178 @@
+#pragma once
+
+// Short lines as matrices: transforms down the columns, whose results are multiplied by roots and
+// become rows of a second matrix, then down the columns of that one. Where a register does not
+// divide the number of columns, the last ones overlap those before.
+
+#include "dft/line/short_line.hpp"
+#include "simd/columns.hpp"
+
+namespace qel::dft {
+
+struct Matrix {
+  int rows, columns;
+};
+// The fastest for each length. The first one counts.
+template <class C>
+inline constexpr Matrix matrices[] = {sizeof(C) == 8 ? Matrix{4, 5} : Matrix{2, 10},
+                                      sizeof(C) == 8 ? Matrix{4, 9} : Matrix{6, 6},
+                                      {4, 4},
+                                      {2, 9},
+                                      {3, 7},
+                                      {2, 11},
+                                      {4, 6},
+                                      {5, 5},
+                                      {2, 13},
+                                      {9, 3},
+                                      {4, 7},
+                                      {6, 5},
+                                      {8, 4},
+                                      {3, 11},
+                                      {5, 7},
+                                      {3, 13},
+                                      {4, 10},
+                                      {6, 7},
+                                      {4, 11},
+                                      {5, 9},
+                                      {4, 12},
+                                      {7, 7},
+                                      {5, 10},
+                                      {4, 13},
+                                      {6, 9},
+                                      {5, 11},
+                                      {4, 14},
+                                      {4, 15},
+                                      {9, 7},
+                                      {8, 8},
+                                      {5, 13},
+                                      {6, 11},
+                                      {10, 7},
+                                      {6, 12},
+                                      {5, 15},
+                                      {7, 11},
+                                      {20, 4},
+                                      {9, 9},
+                                      {12, 7},
+                                      {8, 11},
+                                      {6, 15},
+                                      {7, 13},
+                                      {8, 12},
+                                      {14, 7},
+                                      {9, 11},
+                                      {10, 10},
+                                      {8, 13},
+                                      {15, 7},
+                                      {9, 12},
+                                      {10, 11},
+                                      {8, 14},
+                                      {9, 13},
+                                      {10, 12},
+                                      {11, 11},
+                                      {5, 25},
+                                      {14, 9},
+                                      {8, 16},
+                                      {9, 15},
+                                      {10, 14},
+                                      {12, 12},
+                                      {10, 15},
+                                      {20, 8},
+                                      {12, 14},
+                                      {12, 15},
+                                      {16, 12},
+                                      {20, 10},
+                                      {15, 15},
+                                      {20, 12},
+                                      {10, 25},
+                                      {16, 16},
+                                      {20, 16},
+                                      {20, 20},
+                                      {20, 25},
+                                      {32, 16},
+                                      {32, 32}};
+
+// Where column `begin` of the matrix stands in a line: its rows are `columns` elements apart.
+template <class T, int rows, int columns>
+class DenseColumns {
+ public:
+  DenseColumns(T* line, int64_t) : line_(line) {}
+  void begin(int column) { first_ = line_ + column; }
+  template <class V>
+  V get(int row) const {
+    return load<V>(first_ + row * columns);
+  }
+  template <class V>
+  void put(int row, V x) const {
+    store(first_ + row * columns, x);
+  }
+
+ private:
+  T *line_, *first_;
+};
+template <class T, int rows, int columns>
+class SteppingColumns {
+ public:
+  SteppingColumns(T* line, int64_t step) : line_(line), step_(step), rows_(columns * step) {}
+  void begin(int column) { rows_.begin(line_ + column * step_); }
+  template <class V>
+  V get(int row) const {
+    return load_row<V>(rows_[row], step_);
+  }
+  template <class V>
+  void put(int row, V x) const {
+    store_row(rows_[row], step_, x);
+  }
+
+ private:
+  T* line_;
+  int64_t step_;
+  Legs<T, rows, 4> rows_;
+};
+
+template <template <class, int, int> class Access, class V, Matrix m, Dir dir,
+          class C = typename V::Element>
+[[gnu::flatten]] void whole(const C* in, int64_t is, C* out, int64_t os, const C* factors) {
+  constexpr int L = V::lanes;
+  alignas(32) C mid[m.rows * m.columns];
+  Access<const C, m.rows, m.columns> from(in, is);
+  for (int j = 0; j < m.columns; j += L, factors += m.rows * L) {
+    const int column = std::min(j, m.columns - L);
+    from.begin(column);
+    crossed_butterfly<V, m.rows, dir>([&](int i) { return from.template get<V>(i); },
+                                      mid + column * m.rows, m.rows, factors);
+  }
+  Access<C, m.columns, m.rows> to(out, os);
+  for (int j = 0; j < m.rows; j += L) {
+    const int column = std::min(j, m.rows - L);
+    to.begin(column);
+    dft<m.columns, V>([&](int i) { return load<V>(mid + i * m.rows + column); },
+                      [&](int k, V x) { to.put(place<dir, m.columns>(k), x); });
+  }
+}
+
+struct ShortLines {
+  template <class C, Matrix m>
+  static typename ShortLine<C>::Kernel kernel() {
+    constexpr int lanes = std::min(m.rows, m.columns) < Vec<C>::lanes ? 2 : Vec<C>::lanes;
+    using V = Vec<C, lanes>;
+    return {
+        m.rows,
+        lanes,
+        {whole<DenseColumns, V, m, Dir::forward>, whole<DenseColumns, V, m, Dir::backward>},
+        {whole<SteppingColumns, V, m, Dir::forward>, whole<SteppingColumns, V, m, Dir::backward>}};
+  }
+};
+
+template <class C>
+auto ShortLine<C>::find(int64_t n) -> Kernel {
+  Kernel found{};
+  const auto look_at = [&]<Matrix m>() {
+    if (m.rows * m.columns == n) found = ShortLines::kernel<C, m>();
+  };
+  [&]<size_t... i>(std::index_sequence<i...>) {
+    (look_at.template operator()<matrices<C>[i]>(), ...);
+  }
+  (std::make_index_sequence<std::size(matrices<C>)>{});
+  return found;
+}
+
+}  // namespace qel::dft

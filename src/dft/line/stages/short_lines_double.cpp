@@ -1,0 +1,5 @@
+#include "dft/line/stages/short_lines.hpp"
+
+namespace qel::dft {
+template class ShortLine<ComplexDouble>;
+}  // namespace qel::dft
