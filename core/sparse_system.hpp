@@ -88,8 +88,7 @@ bool prepare_blocks(Rows<Int>& rows, bool whole) {
   return true;
 }
 
-// A matrix of few rows is solved with without a plan in less time than memory takes to get: the
-// caller may bring `at`.
+// The caller may bring `at`: with few rows memory would take longer to get than all the rest.
 template <class Int>
 SparseStatus prepare(const SparseMatrixHandle<Int>& a, const Shape& shape, Rows<Int>& rows) {
   using enum SparseStatus;

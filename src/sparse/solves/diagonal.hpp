@@ -18,11 +18,11 @@ struct Crossing {
 };
 
 // A bit for each column in a register that lies left of the diagonal, or right of it.
-struct Sides {
+struct SideBits {
   uint64_t left, right;
 };
 template <class Int>
-[[gnu::always_inline]] inline Sides sides_of(const Int* column, Int own) {
+[[gnu::always_inline]] inline SideBits side_bits(const Int* column, Int own) {
   typedef Int Columns __attribute__((vector_size(32)));
   const auto bits = [](Columns mask) -> uint64_t {
     if constexpr (sizeof(Int) == 4)
@@ -35,13 +35,13 @@ template <class Int>
   return {bits(c < own), bits(c > own)};
 }
 
-// Reads whole registers, of up to 8 columns. Rows have less than 56.
+// Reads whole registers, of up to 8 columns. For 1 to 55 entries.
 template <class Int>
 [[gnu::always_inline]] inline Crossing cross_short(const Int* column, int64_t count, Int own) {
   constexpr int64_t lanes = 32 / sizeof(Int);
-  Sides all = sides_of(column, own);
+  SideBits all = side_bits(column, own);
   for (int64_t i = lanes; i < count; i += lanes) {
-    const Sides more = sides_of(column + i, own);
+    const SideBits more = side_bits(column + i, own);
     all.left |= more.left << i, all.right |= more.right << i;
   }
   const uint64_t row = (uint64_t{1} << count) - 1, left = all.left & row,
@@ -77,8 +77,8 @@ struct Crossings {
   [[gnu::always_inline]] Crossing operator[](int64_t r) const {
     const int64_t from = this->from(r), to = this->to(r), count = to - from;
     const Int own = r + base;
-    return uint64_t(count) < 56 && to + 8 <= readable ? cross_short(column + from, count, own)
-                                                      : cross_long(column + from, count, own);
+    return uint64_t(count - 1) < 55 && to + 8 <= readable ? cross_short(column + from, count, own)
+                                                          : cross_long(column + from, count, own);
   }
   // The position of the last diagonal element of a row in any order, or -1.
   int64_t find_last(int64_t r) const {
