@@ -31,7 +31,7 @@ void dft_descriptor(benchmark::State& state) {
     d->methods->destroy(d);
   });
 }
-BENCHMARK(dft_descriptor)->Arg(16)->Arg(1024);
+BENCHMARK(dft_descriptor)->Arg(16)->Arg(999)->Arg(1024)->Arg(177147)->Arg(1 << 18);
 
 void dft_line_of_8(benchmark::State& state) {
   DftDescriptor* const d = descriptor(8);

@@ -24,15 +24,16 @@ double goal(int64_t n, std::initializer_list<Goal> goals) {
 double operations(int64_t n) { return 5.0 * n * std::log2(n); }
 
 template <class C>
-void row(benchmark::State& state) {
+void row(benchmark::State& state, bool in_place = false) {
   const int64_t n = state.range(0);
   dft::Memory memory;
   dft::Line<C> line;
   make_line(n, memory, &line);
-  const auto in = elements<C>(n), out = elements<C>(n);
+  const auto in = elements<C>(n), out = elements<C>(in_place ? 0 : n);
   const auto work = elements<char>(line.work_bytes);
+  C* const to = in_place ? in.get() : out.get();
   compute<C>(state, operations(n),
-             [&] { line.row(dft::Dir::forward, in.get(), out.get(), 1, work.get()); });
+             [&] { line.row(dft::Dir::forward, in.get(), to, 1, work.get()); });
   if ((n & (n - 1)) == 0)
     set_goal(state, goal<C>(n, {{8, {.5, .25}},
                                 {32, {.5, .5}},
@@ -63,8 +64,8 @@ void real_row(benchmark::State& state) {
 }
 
 template <class C>
-void columns(benchmark::State& state) {
-  const int64_t n = state.range(0), lines = 64;
+void columns(benchmark::State& state, int64_t lines = 64) {
+  const int64_t n = state.range(0);
   dft::Memory memory;
   dft::Line<C> line;
   make_line(n, memory, &line);
@@ -97,6 +98,11 @@ BENCHMARK(dft_z) LENGTHS;
 void dft_c(benchmark::State& state) { row<ComplexFloat>(state); }
 BENCHMARK(dft_c) LENGTHS;
 
+void dft_z_in_place(benchmark::State& state) { row<ComplexDouble>(state, true); }
+BENCHMARK(dft_z_in_place)->Arg(1024)->Arg(65536)->Arg(1 << 20)->Arg(1 << 22);
+void dft_c_in_place(benchmark::State& state) { row<ComplexFloat>(state, true); }
+BENCHMARK(dft_c_in_place)->Arg(1 << 20)->Arg(1 << 22);
+
 #define REAL(name, C, forward)                                        \
   void name(benchmark::State& state) { real_row<C, forward>(state); } \
   BENCHMARK(name)->Arg(1024)->Arg(65536);
@@ -109,6 +115,9 @@ void dft_z_columns(benchmark::State& state) { columns<ComplexDouble>(state); }
 BENCHMARK(dft_z_columns)->Arg(16)->Arg(64)->Arg(256)->Arg(1000)->Arg(4096)->Arg(8192);
 void dft_c_columns(benchmark::State& state) { columns<ComplexFloat>(state); }
 BENCHMARK(dft_c_columns)->Arg(16)->Arg(64)->Arg(256)->Arg(1000)->Arg(4096)->Arg(8192);
+// Whose rows fall into the same sets of the caches on both sides.
+void dft_z_4096_columns(benchmark::State& state) { columns<ComplexDouble>(state, 4096); }
+BENCHMARK(dft_z_4096_columns)->Arg(8)->Arg(12)->Arg(16);
 
 }  // namespace
 }  // namespace qel::bench

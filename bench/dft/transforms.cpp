@@ -75,9 +75,13 @@ const int registered = [] {
     std::vector<int64_t> lengths;
     double goal_z, goal_c;
   } complex[] = {
+      {"dft_z 4^2", "dft_c 4^2", {4, 4}, 0, 0},
+      {"dft_z 8^2", "dft_c 8^2", {8, 8}, 0, 0},
       {"dft_z 64^2", "dft_c 64^2", {64, 64}, .42, .55},
       {"dft_z 256^2", "dft_c 256^2", {256, 256}, .37, .39},
       {"dft_z 1024^2", "dft_c 1024^2", {1024, 1024}, .22, .32},
+      {"dft_z 3 x 4096", "dft_c 3 x 4096", {3, 4096}, 0, 0},
+      {"dft_z 4^3", "dft_c 4^3", {4, 4, 4}, 0, 0},
       {"dft_z 64^3", "dft_c 64^3", {64, 64, 64}, .37, .43},
       {"dft_z 128^3", "dft_c 128^3", {128, 128, 128}, .26, .26},
       {"dft_z 256^3", "dft_c 256^3", {256, 256, 256}, .22, .23},
@@ -90,6 +94,10 @@ const int registered = [] {
   add<double>("dft_d 1024^2 backward", {{1024, 1024}, 1, true}, .28);
   add<double>("dft_d 128^3", {{128, 128, 128}}, .25);
   add<double>("dft_d 128^3 backward", {{128, 128, 128}, 1, true}, .25);
+  add<double>("dft_d 8^2", {{8, 8}});
+  add<double>("dft_d 10^4", {{10, 10, 10, 10}});
+  add<double>("dft_d 100^3", {{100, 100, 100}});
+  add<double>("dft_d 100^3 backward", {{100, 100, 100}, 1, true});
   add<float>("dft_s 1024^2", {{1024, 1024}}, .30);
   add<float>("dft_s 1024^2 backward", {{1024, 1024}, 1, true}, .30);
   add<float>("dft_s 128^3", {{128, 128, 128}}, .30);

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "core_api/verbose.hpp"
-#include "kernel_api/dft.hpp"
+#include "kernel_api/dft_passes.hpp"
 #include "tests/support/arrays.hpp"
 #include "tests/support/core.hpp"
 
@@ -123,6 +123,11 @@ TEST(Descriptor, says_what_cannot_be_served) {
   } cases[] = {
       {"placement", DFT_COMPLEX, {8}, [](DftConfig& c) { c.placement = 45; }, 3},
       {"storage", DFT_COMPLEX, {8}, [](DftConfig& c) { c.complex_storage = 40; }, 3},
+      {"more dimensions than a record has",
+       DFT_COMPLEX,
+       {8},
+       [](DftConfig& c) { c.rank = 1 << 30; },
+       3},
       {"an order that results may have",
        DFT_COMPLEX,
        {8},
@@ -275,7 +280,11 @@ TEST(Descriptor, lives_in_memory_of_the_caller) {
   std::vector<ComplexDouble> x(60, {1, 0});
   EXPECT_EQ(d->compute_forward(d, x.data(), nullptr, nullptr, nullptr), 0);
   EXPECT_NEAR(x[0].re, 60, 1e-12);
+  // What is set up later was not measured and has to lie elsewhere.
+  EXPECT_EQ(qel_dft_avx2_xz_init_data_1d_via_2d(&d->node, d), 0);
+  EXPECT_EQ(state.cursor, reinterpret_cast<uint64_t>(memory.end()));
   d->methods->destroy(d);
+  EXPECT_EQ(qel_core_live_blocks(), blocks);
 }
 
 // ---- reports ----

@@ -1,9 +1,8 @@
-#include "dft/line/line.hpp"
-
 #include <gtest/gtest.h>
 
 #include <vector>
 
+#include "dft/line/engine.hpp"
 #include "tests/support/arrays.hpp"
 #include "tests/support/core.hpp"
 #include "tests/support/wide.hpp"
@@ -23,8 +22,10 @@ struct Transform {
   using Out = std::conditional_t<kind == real_backward, Real<C>, C>;
   using L = std::conditional_t<is_real(kind), RealLine<C>, Line<C>>;
 
-  explicit Transform(int64_t n)
-      : n(n), status(make_line(n, memory, &line)), work((line.work_bytes + 63) / 64 * 64, 0xff) {}
+  explicit Transform(int64_t n, bool spares_work = false)
+      : n(n),
+        status(make_line(n, memory, &line, spares_work)),
+        work((line.work_bytes + 63) / 64 * 64, 0xff) {}
   int64_t in_size() const { return kind == real_backward ? n / 2 + 1 : n; }
   int64_t out_size() const { return kind == real_forward ? n / 2 + 1 : n; }
 
@@ -94,10 +95,10 @@ double error_of_line(const std::vector<WideComplex>& roots, X in, Y out) {
 }
 
 template <class C, Kind kind>
-void expect_accurate(const std::vector<WideComplex>& roots) {
+void expect_accurate(const std::vector<WideComplex>& roots, bool spares_work = false) {
   const int64_t n = roots.size();
   const double bound = largest_prime_factor(n) > 40 ? 5 : 3;  // the convolution may serve it
-  Transform<C, kind> transform(n);
+  Transform<C, kind> transform(n, spares_work);
   ASSERT_EQ(transform.status, ok);
   ASSERT_EQ(transform.line.n, n);
   Random random(n);
@@ -152,6 +153,17 @@ TYPED_TEST_SUITE(Lines, ComplexPrecisions);
 
 TYPED_TEST(Lines, MatchTheDefinition) {
   for (const int64_t n : lengths()) expect_all_accurate<TypeParam>(n);
+}
+
+// Long rows that go without work memory of their size; a prime length cannot.
+TYPED_TEST(Lines, SpareWorkMemory) {
+  for (const int64_t n : {65536, 84375, 65537}) {
+    const auto roots = roots_of_one(n);
+    expect_accurate<TypeParam, forward>(roots, true);
+    expect_accurate<TypeParam, backward>(roots, true);
+    const Transform<TypeParam, forward> transform(n, true);
+    EXPECT_EQ(transform.line.engine->row_bytes() < size_t{512 << 10}, n != 65537);
+  }
 }
 
 // One line by itself, in place, off alignment, and among others that are full of NaN.

@@ -23,6 +23,7 @@ struct Passes {};
     static constexpr auto create = qel_dft_avx2_dfti_create_##r##cmd;                   \
     static constexpr auto create_real = qel_dft_avx2_dfti_create_##r##rmd;              \
     static constexpr auto forward = qel_dft_avx2_x##c##forward;                         \
+    static constexpr auto backward = qel_dft_avx2_x##c##backward;                       \
     static constexpr auto backward_out = qel_dft_avx2_x##c##backward_out;               \
     static constexpr auto real_forward = qel_dft_avx2_x##r##c##forward_out;             \
     static constexpr auto packed_forward = qel_dft_avx2_x##r##forward_out;              \
@@ -320,6 +321,15 @@ TYPED_TEST(DftPasses, transform_any_number) {
     }
     expect_near(z, expected);
   }
+
+  // In place the steps of the input count on both sides, whatever else is set.
+  const Committed<C> same({8}, false, [](DftConfig& config) {
+    config.dims[0].output_stride = 2, config.batch = {2, 9, 1};
+  });
+  Array<C> y(17), z = x;
+  EXPECT_EQ(P::backward_out(same.d, x.data(), y.data(), 2, nullptr), 0);
+  EXPECT_EQ(P::backward(same.d, z.data(), 2, nullptr), 0);
+  for (int64_t i = 0; i < 17; ++i) EXPECT_TRUE(i == 8 || same_bits(y[i], z[i])) << i;
 
   const Committed<C> r({6}, true, [](DftConfig& config) {
     config.placement = DFT_OUT_OF_PLACE, config.conjugate_even_storage = DFT_PACKED_REALS;

@@ -12,6 +12,7 @@
 #include <thread>
 #include <vector>
 
+#include "dft/line/engine.hpp"
 #include "tests/support/arrays.hpp"
 #include "tests/support/core.hpp"
 
@@ -264,13 +265,15 @@ void expect_transform(const Case& c, Handle& handle, dft::Dir dir, const Values&
   expect_values(result, out, to, factor, c.is_in_place() ? &from : nullptr, in);
   for (const int32_t threads : {2, 3, 8})
     EXPECT_TRUE(run(threads) == result) << threads << " threads give other bits";
-  if (c.is_in_place() || in.steps[0] || out.steps[0]) return;
+  if (c.is_in_place() || (in.parts != out.parts && in.steps[0])) return;
   SCOPED_TRACE("one array for both sides");
-  Arrays<R> both({{&from, &in}, {&to, &out}});
+  Layout over = out;  // from where the input begins, with the steps of the output
+  over.steps[0] = in.steps[0];
+  Arrays<R> both({{&from, &in}, {&to, &over}});
   both.put(from, in);
   void* const second = c.is_separate() ? both.begin(1) : nullptr;
   EXPECT_EQ(transform(d, both.begin(0), second, nullptr, nullptr), 0);
-  expect_values(both, out, to, factor, &from, in);
+  expect_values(both, over, to, factor, &from, in);
 }
 
 template <class R>
@@ -290,7 +293,10 @@ void expect_case(const Case& c) {
   // Real rows with room for their spectra tell by themselves which steps are whose.
   const bool is_padded = c.is_in_place() && signal.steps[1] == 1;
   if (!is_padded) handle.set(spectrum.steps, signal.steps);
-  expect_transform<R>(c, handle, dft::Dir::backward, p.spectrum, spectrum, p.signal, signal,
+  Values restored = p.signal;
+  if (c.is_in_place() && c.format == DFT_CCS && c.lengths.size() == 1)  // a zero ends each line
+    for (int64_t t = 0; t < c.count; ++t) restored[{{c.lengths[0], t}, 0}] = 0;
+  expect_transform<R>(c, handle, dft::Dir::backward, p.spectrum, spectrum, restored, signal,
                       p.size * c.backward);
 }
 
@@ -342,13 +348,18 @@ const Case cases[] = {
     {"adjacent real lines in place", real, in_place, {7}, 3, {0, 3, 1}, {0, 3, 1}},
     {"real plane", real, apart, {16, 17}},
     {"real plane with odd gaps", real, apart, {7, 16}, 2, {0, 1, 9, 145}, {3, 1, 5, 81}},
+    {"real plane with doubled gaps", real, apart, {4, 2}, 1, {0, 1, 4, 0}, {0, 1, 8, 0}},
     {"real plane, other order", real, apart, {7, 5}, 1, {0, 5, 1, 0}, {0, 5, 1, 0}},
     {"real plane in place", real, in_place, {17, 7}, 2, {2, 1, 18, 126}, {1, 1, 9, 63}},
+    {"small planes", complex, apart, {12, 9}, 1, {1, 1, 13, 0}, {0, 9, 1, 0}, elements, {}, .5, 3},
+    {"small real plane", real, apart, {8, 15}, 1, {1, 1, 9, 0}, {2, 1, 5, 0}, elements, {}, .5, 3},
+    {"small real plane in place", real, in_place, {7, 6}, 1, {0, 1, 8, 0}, {0, 1, 4, 0}},
     {"real plane in place, strided", real, in_place, {6, 5}, 2, {0, 2, 12, 60}, {0, 3, 14, 70}},
     {"real volumes", real, apart, {16, 7, 5}, 2},
     {"real volume in place", real, in_place, {6, 3, 4}, 1, {0, 1, 8, 24, 0}, {0, 1, 4, 12, 0}},
     {"four real dimensions", real, apart, {5, 3, 2, 4}, 1, {}, {}, elements, {}, 1, 1, 16},
     {"ccs", real, apart, {16}, 2, {0, 1, 16}, {0, 1, 18}, packed, DFT_CCS, 0.5, 2},
+    {"strided ccs in place", real, in_place, {8}, 3, {1, 3, 1}, {1, 3, 1}, packed, DFT_CCS},
     {"odd ccs in place", real, in_place, {7}, 2, {0, 1, 9}, {0, 1, 9}, packed, DFT_CCS},
     {"pack", real, apart, {16}, 3, {0, 3, 1}, {0, 3, 1}, packed, DFT_PACK},
     {"odd pack", real, in_place, {7}, 1, {}, {0, 1, 7}, packed, DFT_PACK},
@@ -369,49 +380,55 @@ TEST(Plan, transforms_every_layout) {
   }
 }
 
-TEST(Plan, transforms_long_lines_without_work_memory) {
-  for (const int64_t n : {1 << 16, 3 << 17, 65537}) {
-    const Case c = {"", complex, in_place, {n}};
-    Handle usual(c, DFT_DOUBLE), careful(c, DFT_DOUBLE);
-    careful.d->config.workspace = DFT_WORKSPACE_AVOIDED;
-    ASSERT_EQ(usual.d->methods->commit(usual.d) + careful.d->methods->commit(careful.d), 0);
-    Random random;
-    const Array<ComplexDouble> x(n, random);
-    for (const auto compute : {&DftDescriptor::compute_forward, &DftDescriptor::compute_backward}) {
-      Array<ComplexDouble> expected = x, found = x;
-      (usual.d->*compute)(usual.d, expected.data(), nullptr, nullptr, nullptr);
-      EXPECT_EQ((careful.d->*compute)(careful.d, found.data(), nullptr, nullptr, nullptr), 0);
-      double error = 0;
-      for (int64_t k = 0; k < n; ++k)
-        error = std::max({error, std::abs(found[k].re - expected[k].re),
-                          std::abs(found[k].im - expected[k].im)});
-      EXPECT_LT(error, 1e-15 * n) << n;
-    }
+TEST(Plan, spares_work_memory_where_it_is_asked_to) {
+  const int64_t n = 1 << 16;
+  const Case c = {"", complex, in_place, {n}};
+  for (const DftCode workspace : {DFT_WORKSPACE_ALLOWED, DFT_WORKSPACE_AVOIDED}) {
+    Handle handle(c, DFT_DOUBLE);
+    handle.d->config.workspace = workspace;
+    ASSERT_EQ(handle.d->methods->commit(handle.d), 0);
+    const auto& line = *static_cast<const dft::Line<ComplexDouble>*>(handle.d->node.line);
+    EXPECT_EQ(line.engine->row_bytes() < n * sizeof(ComplexDouble),
+              workspace == DFT_WORKSPACE_AVOIDED);
   }
 }
 
-// Whatever is beside a transform, and however many of them a call has.
+// Whatever is beside a transform, and however many of them a call has: with distances, one alone is
+// one of a batch.
 TEST(Plan, gives_each_transform_of_a_batch_the_same_bits) {
-  const struct {
-    int64_t n, step, distance;
-  } layouts[] = {{100, 1, 100}, {33, 7, 1}, {7, 1, 9}, {48, 2, 97}, {64, 21, 3}};
-  for (const auto& l : layouts) {
-    const Case c = {"", complex, in_place, {l.n}, 7, {0, l.step, l.distance}};
-    Handle batch(c, DFT_DOUBLE);
-    batch.set(c.input, c.input);
-    const int64_t size = (l.n - 1) * l.step + 6 * l.distance + 1;
+  constexpr int64_t count = 7;
+  const auto expect_equal = [](DftCode domain, int64_t n, int64_t step, int64_t distance) {
+    SCOPED_TRACE(testing::Message() << n << " by steps of " << step << ", domain " << domain);
+    const Index steps = {0, step, distance};
+    const Case together = {"", domain, apart, {n}, count}, alone = {"", domain, apart, {n}};
+    Handle batch(together, DFT_DOUBLE), single(alone, DFT_DOUBLE);
+    for (const Handle* h : {&batch, &single}) {
+      const_cast<Handle*>(h)->set(steps, steps);
+      ASSERT_EQ(h->d->methods->commit(h->d), 0);
+    }
+    const int64_t size = (n - 1) * step + (count - 1) * distance + 1;
     Random random;
     const Array<ComplexDouble> x(size, random);
-    Array<ComplexDouble> all = x, alone = x;
-    void* arrays[] = {all.data(), nullptr};
-    ASSERT_EQ(compute(batch.d->config, 1, dft::Dir::forward, arrays), 0);
-    batch.d->config.batch.length = 1;
-    for (int64_t t = 0; t < 7; ++t) {
-      arrays[0] = alone.data() + t * l.distance;
-      ASSERT_EQ(compute(batch.d->config, 1, dft::Dir::forward, arrays), 0);
+    for (const auto compute : {&DftDescriptor::compute_forward, &DftDescriptor::compute_backward}) {
+      const bool is_forward = compute == &DftDescriptor::compute_forward;
+      const auto at = [=](auto& array, int64_t t, bool is_signal) {
+        return (double*)array.data() + t * distance * (is_signal && domain == real ? 1 : 2);
+      };
+      Array<ComplexDouble> all(size), each(size);
+      (batch.d->*compute)(batch.d, at(x, 0, true), all.data(), nullptr, nullptr);
+      for (int64_t t = 0; t < count; ++t)
+        (single.d->*compute)(single.d, at(x, t, is_forward), at(each, t, !is_forward), nullptr,
+                             nullptr);
+      EXPECT_TRUE(all == each) << (is_forward ? "forward" : "backward");
     }
-    EXPECT_TRUE(all == alone) << l.n << " by steps of " << l.step;
-  }
+  };
+  for (const DftCode domain : {complex, real})
+    for (int64_t n = 2; n <= 130; ++n) {
+      expect_equal(domain, n, 1, n + 1);
+      expect_equal(domain, n, 2, 2 * n + 1);
+      expect_equal(domain, n, count, 1);
+      expect_equal(domain, n, 3 * count, 3);
+    }
 }
 
 TEST(Plan, serves_several_callers_and_refused_memory) {

@@ -5,7 +5,6 @@
 
 #include "core_api/threads.hpp"
 #include "dft/descriptor/record.hpp"
-#include "dft/passes/four_step.hpp"
 #include "dft/plan/plan.hpp"
 
 namespace qel::dft {
@@ -17,18 +16,6 @@ template <Dir dir>
 int32_t compute(DftDescriptor* d, void* first, void* second, void* third, void* fourth) {
   void* const arrays[] = {first, second, third, fourth};
   return run(*static_cast<const Plan*>(d->plan), dir, arrays);
-}
-
-constexpr int64_t least_long = 65536;  // below, work memory does not matter
-
-template <class C>
-Status serve_line(DftDescriptor* d) {
-  Plan& plan = *static_cast<Plan*>(d->plan);
-  if (d->config.workspace == DFT_WORKSPACE_AVOIDED && d->config.placement == DFT_IN_PLACE &&
-      d->config.domain == DFT_COMPLEX && is_one_row(plan) && d->node.length >= least_long)
-    return avoid_workspace<C>(d);
-  serve_directly(plan, d);
-  return ok;
 }
 
 int32_t make(const DftBackend*, DftDescriptor* d) {
@@ -49,8 +36,8 @@ int32_t make(const DftBackend*, DftDescriptor* d) {
   const bool separate =
       d->config.domain == DFT_COMPLEX && d->config.complex_storage == DFT_SEPARATE_PARTS;
   d->array_count = separate ? 2 * arrays : arrays;
-  return d->config.precision == DFT_SINGLE ? serve_line<ComplexFloat>(d)
-                                           : serve_line<ComplexDouble>(d);
+  serve_directly(*plan, d);
+  return ok;
 }
 
 void forget(const DftBackend*, DftDescriptor* d) {
@@ -69,7 +56,8 @@ int32_t threads_for(const DftConfig& config) {
   const int32_t most = config.thread_limit ? config.thread_limit : core::qel_serv_max_threads();
   double bytes = config.batch.length * (config.precision == DFT_SINGLE ? 4.0 : 8.0);
   if (config.domain == DFT_COMPLEX) bytes *= 2;
-  for (int k = 0; k < config.rank; ++k) bytes *= config.dims[k].length;
+  const int32_t rank = std::min<int32_t>(config.rank, std::size(config.dims));  // not yet checked
+  for (int k = 0; k < rank; ++k) bytes *= config.dims[k].length;
   return static_cast<int32_t>(std::clamp(bytes / share, 1.0, std::max<double>(most, 1)));
 }
 

@@ -120,7 +120,10 @@ class Columns {
   // In place with is == os.
   void run(Dir dir, int64_t vectors, const C* in, int64_t is, C* out, int64_t os, Real<C> scale,
            C* work) const {
-    const bool gather = crowded(n, is * sizeof(C)), scatter = crowded(n, os * sizeof(C));
+    const bool gather = crowded(n, is * sizeof(C));
+    // Apart, the rows of both sides meet in the same sets.
+    const bool scatter =
+        crowded(n, os * sizeof(C)) || (in != out && crowded(n + n / 2, (is | os) * sizeof(C)));
     const int64_t chunk = gather || scatter || scale != 1 ? block_.lines / L : vectors;
     for (int64_t v = 0; v < vectors; v += chunk, in += chunk * L, out += chunk * L) {
       const int64_t now = std::min(chunk, vectors - v);

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "dft/line/chirp.hpp"
+#include "dft/line/long_line.hpp"
 #include "dft/line/prime_line.hpp"
 #include "dft/line/short_line.hpp"
 #include "dft/line/tiny.hpp"
@@ -19,12 +20,14 @@ struct LineEngine {
   Tiny<C, C> tiny[2];
   std::optional<ShortLine<C>> short_line;
   std::optional<PrimeLine<C>> prime_line;
+  std::optional<LongLine<C>> long_line;
   std::optional<Row<C>> row;
   std::optional<Columns<C>> columns;
   std::optional<Chirp<C>> chirp;
 
   size_t row_bytes() const {  // of work memory, in whole cache lines
     const int64_t n = short_line || prime_line ? 0
+                      : long_line              ? long_line->work()
                       : row                    ? row->work()
                       : chirp                  ? chirp->work()
                                                : columns->work();

@@ -30,6 +30,8 @@ template <class C>
                                 Real<C> scale, C* work) {
   if (engine.prime_line)
     engine.prime_line->run(dir, in, out, scale);
+  else if (engine.long_line)
+    engine.long_line->run(dir, in, out, scale, work);
   else if (engine.row)
     engine.row->run(dir, in, out, scale, work);
   else if (engine.chirp)
@@ -66,7 +68,7 @@ void Line<C>::columns(Dir dir, int64_t lines, const C* in, int64_t is, C* out, i
 }
 
 template <class C>
-Status Line<C>::make(int64_t length, Memory& memory) {
+Status Line<C>::make(int64_t length, Memory& memory, bool spares_work) {
   n = length;
   void* const place = n <= longest ? memory.take(sizeof(LineEngine<C>)) : nullptr;
   if (!place) return no_memory;
@@ -77,7 +79,9 @@ Status Line<C>::make(int64_t length, Memory& memory) {
   const Radices radices = split<C>(n);
   const int64_t n1 = Row<C>::rows(n);
   Status status = ok;
-  if (radices.count) {
+  if (const int64_t rows = LongLine<C>::rows(n, spares_work)) {
+    status = engine->long_line.emplace().make(n, rows, memory, spares_work);
+  } else if (radices.count) {
     const Roots<C> roots(n);
     if (!roots.usable()) return no_memory;
     if (n <= longest_columns) status = engine->columns.emplace().make(radices, roots, memory);
@@ -89,7 +93,8 @@ Status Line<C>::make(int64_t length, Memory& memory) {
     else if (n1)
       status = engine->row.emplace().make(n1, roots, memory);
   }
-  if (!radices.count || (!n1 && !engine->prime_line && n > longest_single_column))
+  const bool has_row = n1 || engine->long_line || engine->prime_line;
+  if (!radices.count || (!has_row && n > longest_single_column))
     status = engine->chirp.emplace().make(n, memory);
   if (status) return status;
   work_bytes = engine->columns ? std::max(engine->row_bytes(), engine->columns->work() * sizeof(C))

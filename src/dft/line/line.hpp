@@ -56,7 +56,7 @@ struct Line {
   void columns(Dir, int64_t lines, const C* in, int64_t is, C* out, int64_t os, Real<C> scale,
                void* work) const;
 
-  Status make(int64_t n, Memory& memory);  // for make_line
+  Status make(int64_t n, Memory& memory, bool spares_work);  // for make_line
   const LineEngine<C>* engine;
 };
 
@@ -77,14 +77,15 @@ struct RealLine {
 
   size_t row_bytes() const;  // of the work memory, for rows only
 
-  Status make(int64_t n, Memory& memory);
+  Status make(int64_t n, Memory& memory, bool spares_work);
   const RealEngine<C>* engine;
 };
 
-// Line or RealLine. Without memory for all of it, nothing of `line` may be used.
+// Line or RealLine. Without memory for all of it, nothing of `line` may be used. If it spares work,
+// what rows need does not grow with them from 65536 on, unless n has a large prime factor.
 template <class L>
-Status make_line(int64_t n, Memory& memory, L* line) {
-  return n < 1 ? invalid : line->make(n, memory);
+Status make_line(int64_t n, Memory& memory, L* line, bool spares_work = false) {
+  return n < 1 ? invalid : line->make(n, memory, spares_work);
 }
 
 // For callers that may choose: the next length from n on that is `least` times small factors.

@@ -20,13 +20,13 @@ class Row {
     int64_t best = 0;
     double least = std::numeric_limits<double>::infinity();
     for (int64_t n1 = L; n1 <= std::min(n / L, most); ++n1) {
-      if (n % n1 || n / n1 > most) continue;
       const int64_t n2 = n / n1;
-      const int stages1 = split<C>(n1).count, stages2 = split<C>(n2).count;
-      if (!stages1 || !stages2) continue;
-      const double cost = stages1 + stages2 + (n <= 16384 && stages1 > 1 ? .5 : 0) +
-                          .3 * std::abs(std::log2(double(n1) / n2)) + (n1 % L ? .3 : 0) +
-                          (n2 % L ? .2 : 0);
+      if (n % n1 || n2 > most) continue;
+      const Radices first = split<C>(n1), second = split<C>(n2);
+      if (!first.count || !second.count) continue;
+      const double cost = stages(first) + stages(second) + (first.count > 1 ? .25 : 0) +
+                          .15 * std::abs(std::log2(double(n1) / n2)) + (n1 % L ? 1 : 0) +
+                          (n2 % L ? .5 : 0);
       if (cost < least) least = cost, best = n1;
     }
     return best;
@@ -57,6 +57,14 @@ class Row {
   }
 
  private:
+  // How many stages of small radices take as long.
+  static double stages(const Radices& radices) {
+    double sum = 0;
+    for (int s = 0; s < radices.count; ++s)
+      sum += radices.at[s] > 32 ? 1.9 : radices.at[s] > 16 ? 1.4 : 1;
+    return sum;
+  }
+
   int64_t matrix() const { return std::max(first_.work(), second_.work()); }
 
   int64_t n_, n1_, n2_, pitch_;

@@ -6,13 +6,9 @@
 namespace qel::dft {
 namespace {
 
-template <class C>
-void scale(int64_t n, Real<C> factor, C* x, int64_t step) {
-  const auto by = [=](auto step) {
-    for (int64_t k = 0; k < n; ++k)
-      x[k * step] = {x[k * step].re * factor, x[k * step].im * factor};
-  };
-  step == 1 ? by(std::integral_constant<int64_t, 1>()) : by(step);
+template <class C, class Step>
+void scale(int64_t n, Real<C> factor, C* x, Step step) {
+  for (int64_t k = 0; k < n; ++k) x[k * step] = {x[k * step].re * factor, x[k * step].im * factor};
 }
 
 }  // namespace
@@ -39,7 +35,10 @@ QEL_FOR_CZ(SCATTER)
 #define SCALE(name, R, C)                                                         \
   QEL_EXPORT void qel_dft_avx2_dft_##name(const int64_t* n, const R* alpha, C* x, \
                                           const int64_t* incx) {                  \
-    dft::scale(*n, *alpha, x, *incx);                                             \
+    if (*incx == 1)                                                               \
+      dft::scale(*n, *alpha, x, std::integral_constant<int64_t, 1>());            \
+    else                                                                          \
+      dft::scale(*n, *alpha, x, *incx);                                           \
   }
 SCALE(csscal, float, ComplexFloat)
 SCALE(zdscal, double, ComplexDouble)

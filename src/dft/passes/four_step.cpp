@@ -1,7 +1,4 @@
-// Long lines as planes: columns, factors, rows. For callers that go through these themselves, and
-// for those who want no work memory in proportion to the line.
-
-#include "dft/passes/four_step.hpp"
+// Long lines as planes, for callers that go through these themselves: columns, factors, rows.
 
 #include "core_api/memory.hpp"
 #include "dft/descriptor/record.hpp"
@@ -9,7 +6,6 @@
 #include "dft/plan/data.hpp"
 #include "dft/plan/plan.hpp"
 #include "kernel_api/dft_passes.hpp"
-#include "trans/in_place.hpp"
 
 namespace qel::dft {
 namespace {
@@ -121,39 +117,7 @@ int32_t step_3(C* data, int64_t stride, DftNode::Kernel kernel, int64_t count, c
   });
 }
 
-template <class C, Dir dir>
-int32_t compute(DftDescriptor* d, void* data, void*, void*, void*) {
-  if (!data) return invalid;
-  const DftFourStep& plan = *d->node.four_step;
-  const int64_t p = plan.p, q = plan.q;
-  const auto& column = *static_cast<const Line<C>*>(plan.inner_p->line);
-  const auto& row = *static_cast<const Line<C>*>(plan.inner_q->line);
-  const core::Work<char> work(std::max(column.work_bytes, row.work_bytes), 64);
-  if (!work.data) return no_memory;
-  const double scale = dir == Dir::forward ? d->node.forward_scale : d->node.backward_scale;
-  C* const plane = static_cast<C*>(data);
-  column.columns(dir, q, plane, q, plane, q, 1, work.data);
-  for (int64_t k = 0; k < p; ++k) {
-    C* const line = plane + k * q;
-    turn(plan, k, q, dir == Dir::forward, line);
-    row.row(dir, line, line, static_cast<Real<C>>(scale), work.data);
-  }
-  trans::transpose_in_place(trans::Lines{size_t(p), size_t(q)}, trans::Keep{}, plane, q, p);
-  return ok;
-}
-
 }  // namespace
-
-template <class C>
-Status avoid_workspace(DftDescriptor* d) {
-  const int32_t status = set_up<C>(&d->node, d);
-  if (status == has_no_factors) return ok;
-  d->compute_forward = compute<C, Dir::forward>;
-  d->compute_backward = compute<C, Dir::backward>;
-  return static_cast<Status>(status);
-}
-template Status avoid_workspace<ComplexFloat>(DftDescriptor*);
-template Status avoid_workspace<ComplexDouble>(DftDescriptor*);
 
 }  // namespace qel::dft
 

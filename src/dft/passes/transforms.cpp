@@ -16,14 +16,14 @@ int32_t transform(DftDescriptor* d, Dir dir, bool in_place, void* in, void* out,
   c.batch.length = count;
   c.input_offset = c.output_offset = c.forward_offset = c.backward_offset = 0;
   if (in_place) c.placement = DFT_IN_PLACE;
+  // What was committed in place has the steps of its input on both sides.
   if (c.placement == DFT_IN_PLACE && c.domain == DFT_COMPLEX) {
-    // What was committed in place has the steps of the input on both sides.
-    const auto align = [&](DftDimension& d) {
-      const Steps s = steps_of(c, d);
-      d = {d.length, s.in, s.out, 0, 0};
+    const auto share_steps = [&](DftDimension& along) {
+      const Steps steps = steps_of(c, along);
+      along = {along.length, steps.in, steps.out, 0, 0};
     };
-    std::for_each(c.dims, c.dims + c.rank, align);
-    align(c.batch);
+    std::for_each(c.dims, c.dims + c.rank, share_steps);
+    share_steps(c.batch);
   }
   return run_as(plan, c, dir, in_place, in, out);
 }

@@ -25,7 +25,7 @@ int32_t with_arrays(DftDescriptor* d, void* in, void* out, Transform transform) 
     void* const arrays[] = {in, out};
     return run(plan, dir, arrays);
   }
-  const Direct& a = plan.direct[dir == Dir::backward];
+  const Direct& a = plan.direct[(int)dir];
   transform(a, static_cast<const In*>(in) + a.in_offset,
             static_cast<Out*>(in_place ? in : out) + a.out_offset);
   return ok;
@@ -195,10 +195,10 @@ DftCompute find_for_dimensions(const Route& r, Direct& all) {
 
 template <class In, class Out, Dir dir>
 void serve(Plan& plan, DftCompute& compute) {
-  const Route& r = plan.route[dir == Dir::backward];
+  const Route& r = plan.route[(int)dir];
   if (r.threads > 1 || r.copied || r.is_packed) return;
   const DftConfig& c = plan.config;
-  Direct& all = plan.direct[dir == Dir::backward];
+  Direct& all = plan.direct[(int)dir];
   all = {.in_offset = r.in_offset,
          .out_offset = r.out_offset,
          .scale = dir == Dir::forward ? c.forward_scale : c.backward_scale};

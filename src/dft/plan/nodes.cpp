@@ -62,6 +62,7 @@ int32_t transform_real(const void* in, void* out, const DftNode* node, void* blo
       if (is_packed) format.unpack(static_cast<const R*>(in), values);
       const C* const from = is_packed ? values : static_cast<const C*>(in);
       line.backward_row(from, static_cast<R*>(out), scale_of<C, dir>(node), work);
+      if (is_packed && leaves_zero(c)) static_cast<R*>(out)[line.n] = 0;
     }
   });
 }

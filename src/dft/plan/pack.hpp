@@ -24,6 +24,11 @@ constexpr int64_t cells(uint32_t format, int64_t n) {
   return format == DFT_CCS && n > 1 ? n + 1 : n;
 }
 
+// Whether a line in place is followed by a zero when it is reals again.
+inline bool leaves_zero(const DftConfig& c) {
+  return c.packed_format == DFT_CCS && c.placement == DFT_IN_PLACE;
+}
+
 // One transform of n1 or n1 by n2 reals: its values are dense, its cells have steps of their own.
 //
 // With two dimensions the columns of value 0 and n1 / 2 are spectra of real data themselves, and

@@ -40,8 +40,7 @@ auto find_tiny(const Pass& p, Dir dir, bool is_real) -> decltype(p.tiny) {
     return dir == Dir::forward ? find_tiny<Real<C>, C>(p, dir) : find_tiny<C, Real<C>>(p, dir);
   const bool is_dense = p.way == Pass::rows && p.in == 1 && p.out == 1;
   if (is_dense && ShortLine<C>::serves(p.n)) return nullptr;
-  if (p.way == Pass::columns && (crowded(p.n, p.in * sizeof(C)) || crowded(p.n, p.out * sizeof(C))))
-    return nullptr;
+  if (p.way == Pass::columns && crowded(p.n + p.n / 2, (p.in | p.out) * sizeof(C))) return nullptr;
   return find_tiny<C, C>(p, dir);
 }
 
@@ -69,7 +68,7 @@ Route make_route(const DftConfig& c, const Lines& lines, Dir dir, bool in_place,
   return r;
 }
 
-// A copy of all the input, without gaps, and where it lies in a block for n elements.
+// All the input, without gaps.
 template <class T>
 void copy_input(const Axis* axis, int depth, T* in, T* copy) {
   const Axis& a = axis[depth - 1];
@@ -82,14 +81,15 @@ void copy_input(const Axis* axis, int depth, Separate<C> in, Separate<C> copy) {
   copy_input(axis, depth, in.re, copy.re);
   copy_input(axis, depth, in.im, copy.im);
 }
-template <class T>
-void place(char* block, int64_t, T*& copy) {
-  copy = reinterpret_cast<T*>(block);
-}
-template <class C>
-void place(char* block, int64_t n, Separate<C>& copy) {
-  auto* const re = reinterpret_cast<Real<C>*>(block);
-  copy = {re, re + n};
+// A block with room for n elements.
+template <class Data>
+Data data_in(char* block, int64_t n) {
+  if constexpr (std::is_pointer_v<Data>) {
+    return reinterpret_cast<Data>(block);
+  } else {
+    auto* const parts = reinterpret_cast<Real<Dense<Data>>*>(block);
+    return {parts, parts + n};
+  }
 }
 
 template <class C, class In, class Out>
@@ -125,8 +125,7 @@ struct Call {
     if (!common) return no_memory;
     own = common + shared;
     if (route.copied) {
-      In copy;
-      place(common, route.copy_length, copy);
+      const In copy = data_in<In>(common, route.copy_length);
       copy_input(route.copy, route.copied, in, copy);
       in = copy;
     }
@@ -175,6 +174,13 @@ int32_t call(const DftConfig& c, const Route& route, Dir dir, void* in, void* ou
       .run();
 }
 
+// Puts a zero behind the reals of each packed line in place.
+template <class R>
+void end_lines(int64_t n, const Route& route, R* out) {
+  R* const end = out + route.out_offset + n * route.cells[0];
+  for (int64_t t = 0; t < route.batch.count; ++t) end[t * route.batch.out] = 0;
+}
+
 template <class C>
 int32_t call(const DftConfig& c, const Route& route, Dir dir, void* const* in, void* const* out) {
   using R = Real<C>;
@@ -187,29 +193,41 @@ int32_t call(const DftConfig& c, const Route& route, Dir dir, void* const* in, v
         .run();
   }
   if (!is_real(c)) return call<C, C*, C*>(c, route, dir, *in, *out);
-  if (route.is_packed) return call<C, R*, R*>(c, route, dir, *in, *out);
+  if (route.is_packed) {
+    const int32_t status = call<C, R*, R*>(c, route, dir, *in, *out);
+    if (!status && dir == Dir::backward && c.rank == 1 && leaves_zero(c))
+      end_lines(c.dims[0].length, route, static_cast<R*>(*out));
+    return status;
+  }
   if (dir == Dir::forward) return call<C, R*, C*>(c, route, dir, *in, *out);
   return call<C, C*, R*>(c, route, dir, *in, *out);
 }
 
+// Out of place, but with one array for both sides: the results begin where the input does.
 template <class C>
-int32_t run(const Plan& plan, Dir dir, void* const* arrays) {
+int32_t run_over_input(const Plan& plan, Dir dir, void* const* arrays) {
   const DftConfig& c = plan.config;
-  const Route& route = plan.route[dir == Dir::backward];
-  const auto is_given = [&](void* const* side) { return side[0] && (!is_separate(c) || side[1]); };
-  if (!is_given(arrays)) return invalid;
-  if (c.placement == DFT_IN_PLACE) return call<C>(c, route, dir, arrays, arrays);
-  void* const* const out = arrays + (is_separate(c) ? 2 : 1);
-  if (*out && *out != *arrays) return is_given(out) ? call<C>(c, route, dir, arrays, out) : invalid;
-
-  // In place after all: the results begin where the input does.
-  Route own = make_route<C>(c, plan.lines, dir, true, plan.threads);
-  own.in_offset = own.out_offset = 0;
-  const bool from_reals = is_separate(c) || (is_real(c) && (dir == Dir::forward || own.is_packed));
-  const int64_t offset = route.in_offset * (from_reals ? sizeof(Real<C>) : sizeof(C));
+  Route route = make_route<C>(c, plan.lines, dir, true, plan.threads);
+  const bool reads_parts =
+      is_separate(c) || (is_real(c) && (dir == Dir::forward || route.is_packed));
+  const int64_t offset =
+      plan.route[(int)dir].in_offset * (reads_parts ? sizeof(Real<C>) : sizeof(C));
+  route.in_offset = route.out_offset = 0;
   void* const begin[] = {static_cast<char*>(arrays[0]) + offset,
                          is_separate(c) ? static_cast<char*>(arrays[1]) + offset : nullptr};
-  return call<C>(c, own, dir, begin, begin);
+  return call<C>(c, route, dir, begin, begin);
+}
+
+template <class C>
+int32_t run(const Plan& plan, Dir dir, void* const* in) {
+  const DftConfig& c = plan.config;
+  const Route& route = plan.route[(int)dir];
+  const auto is_given = [&](void* const* side) { return side[0] && (!is_separate(c) || side[1]); };
+  if (!is_given(in)) return invalid;
+  if (c.placement == DFT_IN_PLACE) return call<C>(c, route, dir, in, in);
+  void* const* const out = in + (is_separate(c) ? 2 : 1);
+  if (!*out || *out == *in) return run_over_input<C>(plan, dir, in);
+  return is_given(out) ? call<C>(c, route, dir, in, out) : invalid;
 }
 
 template <class C>
@@ -224,24 +242,23 @@ int32_t run_as(const Plan& plan, const DftConfig& c, Dir dir, bool in_place, voi
 // ---- plans ----
 
 template <class L>
-Status make_line(int64_t n, Memory& memory, const void** line) {
+Status make_line(const DftConfig& c, int k, Memory& memory, const void** line) {
   L* const made = static_cast<L*>(memory.take(sizeof(L)));
   *line = made;
-  return made ? make_line(n, memory, made) : no_memory;
+  if (!made) return no_memory;
+  return make_line(c.dims[k].length, memory, made, c.workspace == DFT_WORKSPACE_AVOIDED);
 }
 
 // Dimensions of the same length share a line.
 template <class C>
 Status make_lines(const DftConfig& c, Memory& memory, Lines& lines) {
   if (is_real(c))
-    if (const Status status = make_line<RealLine<C>>(c.dims[0].length, memory, &lines.real))
-      return status;
+    if (const Status status = make_line<RealLine<C>>(c, 0, memory, &lines.real)) return status;
   for (int k = is_real(c); k < c.rank; ++k) {
     for (int other = is_real(c); other < k; ++other)
       if (c.dims[other].length == c.dims[k].length) lines.line[k] = lines.line[other];
     if (lines.line[k]) continue;
-    if (const Status status = make_line<Line<C>>(c.dims[k].length, memory, &lines.line[k]))
-      return status;
+    if (const Status status = make_line<Line<C>>(c, k, memory, &lines.line[k])) return status;
   }
   return ok;
 }
@@ -251,7 +268,7 @@ Status make_plan(const DftConfig& config, int32_t threads, Memory& memory, Plan*
   if (const Status status = make_lines<C>(config, memory, plan->lines)) return status;
   const bool in_place = config.placement == DFT_IN_PLACE;
   for (const Dir dir : {Dir::forward, Dir::backward})
-    plan->route[dir == Dir::backward] = make_route<C>(config, plan->lines, dir, in_place, threads);
+    plan->route[(int)dir] = make_route<C>(config, plan->lines, dir, in_place, threads);
   return ok;
 }
 
@@ -267,16 +284,6 @@ Status make_plan(const DftConfig& config, int32_t threads, Memory& memory, Plan*
   *made = plan;
   return config.precision == DFT_SINGLE ? make_plan<ComplexFloat>(config, threads, memory, plan)
                                         : make_plan<ComplexDouble>(config, threads, memory, plan);
-}
-
-bool is_one_row(const Plan& plan) {
-  const auto is_one = [](const Route& r) {
-    const Pass& p = r.pass[r.first];
-    return p.way == Pass::rows && p.in == 1 && p.out == 1 && p.depth == 1 && p.over[0].count == 1 &&
-           !r.in_offset && !r.out_offset && !r.is_packed && !r.copied;
-  };
-  return plan.config.rank == 1 && !is_separate(plan.config) && is_one(plan.route[0]) &&
-         is_one(plan.route[1]);
 }
 
 int32_t run(const Plan& plan, Dir dir, void* const* arrays) {

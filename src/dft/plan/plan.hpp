@@ -20,9 +20,6 @@ DftNode make_node(const Line<C>& line);  // of a line by itself
 // Gives a descriptor quicker ways to compute, where its lines are short.
 void serve_directly(Plan& plan, DftDescriptor* descriptor);
 
-// Whether all that it does is one dense line, transformed as a row.
-bool is_one_row(const Plan& plan);
-
 // Takes the arrays as the caller gave them, without their offsets.
 int32_t run(const Plan& plan, Dir dir, void* const* arrays);
 

@@ -273,6 +273,8 @@ Route lay_out(const DftConfig& c, const Lines& lines, Dir dir, bool in_place, in
   const bool reads_first = packed && r.batch.count == 1;
   if (in_place && !sides.are_one && !sides.are_padded && !reads_first) read_copy(c, backward, r);
   sort_axes(c, lines, r);
+  const Axis& last = r.axis[r.levels - 1];
+  if (r.levels > 2 && !last.line && last.count == 1) --r.levels;  // it has nothing to say
   make_passes(c, backward, in_place || packed || (c.aux_flags & 16), r);
   share(threads, r);
   return r;
