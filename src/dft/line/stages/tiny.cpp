@@ -45,6 +45,7 @@ struct Kernel<C, R, N, Dir::backward> {
   static constexpr int reads = N / 2 * 2 + 2, writes = N;
   template <class V, class Read, class Write>
   static void run(const Read& read, const Write& write) {
+    if constexpr (N == 8) return run_8<V>(read, write);
     V P[N / 2 + 1], Q[N / 2 + 1];
     const auto sum = [&](int k) {
       const int at = 2 * std::min(k, N - k);
@@ -58,6 +59,23 @@ struct Kernel<C, R, N, Dir::backward> {
         write(j, P[j]);
       else
         write(j, P[j] - Q[j]), write(N - j, P[j] + Q[j]);
+  }
+
+ private:
+  // By itself, it takes half the steps.
+  template <class V, class Read, class Write>
+  static void run_8(const Read& read, const Write& write) {
+    const V first = read(0), middle = read(8), re2 = read(4), im2 = read(5);
+    const V re = read(2) + read(6), im = read(3) - read(7);
+    const V re_turned = read(2) - read(6), im_turned = read(3) + read(7);
+    const V a = add(first + middle, 2, re2), b = add(first + middle, -2, re2);
+    const V c = add(first - middle, -2, im2), d = add(first - middle, 2, im2);
+    constexpr long double root = 2 * cosine(1, 8);
+    const V p = re_turned - im_turned, q = re_turned + im_turned;
+    write(0, add(a, 2, re)), write(4, add(a, -2, re));
+    write(2, add(b, -2, im)), write(6, add(b, 2, im));
+    write(1, add(c, root, p)), write(5, add(c, -root, p));
+    write(3, add(d, -root, q)), write(7, add(d, root, q));
   }
 };
 
@@ -122,6 +140,12 @@ void dense_lines(const In* in, int64_t il, Out* out, int64_t ol, Scale scaled) {
 template <class K, class V, class In, class Out, class Scale>
 void adjacent_lines(const In* in, int64_t is, Out* out, int64_t os, Scale scaled) {
   using T = typename K::Element;
+  if constexpr (std::same_as<In, Out>) {
+    const Places<const In, K::reads> from(in, is);
+    const Places<Out, K::writes> to(out, os);
+    return K::template run<V>([&](int j) { return load<V>(from[j]); },
+                              [&](int k, V value) { store(to[k], scaled(value)); });
+  }
   V x[K::reads], y[K::writes];
 #pragma GCC unroll 64
   for (int j = 0; j < K::reads; ++j)
