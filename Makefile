@@ -1,19 +1,29 @@
-# make         builds the libraries into build/lib/
-# make check   installs what is missing, builds, and runs every test, plain and under the sanitizers
-# make bench   installs what is missing, builds, and prints the speed of the kernels; FILTER=regex picks some
+# make            builds the libraries into build/lib/
+# make examples   builds and runs the programs of examples/
+# make check      builds everything and runs all tests, plain and under the sanitizers
+# make bench      prints the speed of the kernels; FILTER=regex picks some
+#
+# Each installs what it needs and does not find.
 
-PACKAGES := g++ cmake ninja-build libgtest-dev libbenchmark-dev
 FILTER ?= .
-AS_ROOT := $(if $(filter 0,$(shell id -u)),,sudo)
+# What has to be there, and the package that brings it.
+TOOLS := c++:g++ cmake:cmake ninja:ninja-build
+HEADERS := gtest/gtest.h:libgtest-dev benchmark/benchmark.h:libbenchmark-dev
 # Every time: packages that were installed since bring tests and benchmarks with them.
 CONFIGURE := @cmake -S . -G Ninja >/dev/null -B
 TEST := ctest --output-on-failure --no-tests=error -j $$(nproc) --test-dir
 
-.PHONY: all check bench packages
+.PHONY: all examples check bench tools packages
 
-all:
+all: tools
 	$(CONFIGURE) build
 	ninja -C build libraries
+
+examples: tools
+	$(CONFIGURE) build
+	ninja -C build examples
+	@for program in $(basename $(notdir $(wildcard examples/*.cpp))); do \
+	    echo && echo "$$program:" && build/examples/$$program || exit; done
 
 check: packages
 	$(CONFIGURE) build
@@ -28,9 +38,7 @@ bench: packages
 	ninja -C build qel_bench
 	build/bench/qel_bench --benchmark_filter='$(FILTER)'
 
+tools:
+	@.ci/packages.sh $(TOOLS)
 packages:
-	@missing=$$(for p in $(PACKAGES); do \
-	    dpkg-query -W -f='$${Status}' $$p 2>/dev/null | grep -q 'ok installed' || echo $$p; done); \
-	if [ -n "$$missing" ]; then \
-	    $(AS_ROOT) apt-get update -q && \
-	    $(AS_ROOT) env DEBIAN_FRONTEND=noninteractive apt-get install -q -y --no-install-recommends $$missing; fi
+	@.ci/packages.sh $(TOOLS) $(HEADERS)

@@ -18,12 +18,12 @@ struct Job {
   ConvTask* task = nullptr;
   std::vector<T> x, y, z;
   Job(int mode, int dims, int32_t taps, const int32_t* z_shape) {
-    const int32_t x_shape[] = {taps, taps}, start[] = {taps - 1, taps - 1};
-    int32_t y_shape[2];
+    int32_t x_shape[2], y_shape[2], start[2];
     int64_t nx = 1, ny = 1, nz = 1;
     for (int d = 0; d < dims; ++d) {
-      y_shape[d] = z_shape[d] + taps - 1;
-      nx *= taps, ny *= y_shape[d], nz *= z_shape[d];
+      x_shape[d] = z_shape[d] == 1 ? 1 : taps;
+      start[d] = x_shape[d] - 1, y_shape[d] = z_shape[d] + start[d];
+      nx *= x_shape[d], ny *= y_shape[d], nz *= z_shape[d];
     }
     x.resize(nx), y.resize(ny), z.resize(nz);
     qel_conv_avx2_newtask(&task, 1, 0, mode, Complex<T> ? 2 : 1, sizeof(Real<T>) == 4 ? 1 : 2, dims,
@@ -112,6 +112,50 @@ void fft(benchmark::State& state) {
   qel_core_set_threads(0);
   set_goal(state, 1 / 1.4);
 }
+// Beside the same task in another mode, or on another number of threads.
+template <class T>
+void beside(benchmark::State& state, Job<T>& job, int threads, Job<T>& other, int other_threads) {
+  const auto probe = [&] {
+    qel_core_set_threads(other_threads);
+    const double begin = now();
+    other();
+    const double seconds = now() - begin;
+    qel_core_set_threads(threads);
+    return Probe{seconds, job.operations()};
+  };
+  probe();
+  measure(state, job.operations(), "GFlop/s", probe, [&] { job(); });
+  qel_core_set_threads(0);
+  set_goal(state, .9);
+}
+// The automatic mode beside direct sums. The arguments are the taps and two lengths, of which the
+// second may be missing.
+template <class T>
+void automatic(benchmark::State& state) {
+  const int32_t taps = state.range(0), n[] = {int32_t(state.range(1)), int32_t(state.range(2))};
+  const int dims = n[1] ? 2 : 1;
+  Job<T> job(0, dims, taps, n), direct(1, dims, taps, n);
+  beside(state, job, 1, direct, 1);
+}
+#define AUTOMATIC(T)               \
+  BENCHMARK(automatic<T>)          \
+      ->Name("conv_automatic_" #T) \
+      ->Args({64, 500, 0})         \
+      ->Args({64, 1, 500})         \
+      ->Args({10, 256, 256})       \
+      ->Args({12, 2000, 2000});
+AUTOMATIC(float)
+AUTOMATIC(double)
+// Images on four threads beside one.
+template <class T>
+void threads(benchmark::State& state) {
+  const int32_t n[] = {int32_t(state.range(0)), int32_t(state.range(0))};
+  Job<T> job(2, 2, 31, n);
+  beside(state, job, 4, job, 1);
+}
+BENCHMARK(threads<float>)->Name("conv_threads_float")->Arg(256)->Arg(1000);
+BENCHMARK(threads<double>)->Name("conv_threads_double")->Arg(256)->Arg(1000);
+
 BENCHMARK(fft<float, 1>)->Name("conv_fft_float")->Arg(64)->Arg(1000);
 BENCHMARK(fft<double, 1>)->Name("conv_fft_double")->Arg(64)->Arg(1000);
 BENCHMARK(fft<float, 2>)->Name("conv_fft_2d_float")->Arg(15)->Arg(31);

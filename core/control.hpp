@@ -4,6 +4,8 @@
 
 #include <cstdint>
 
+#include "core_api/threads.hpp"
+
 extern "C" {
 
 // The reproducibility mode (core_api/mode.hpp).
@@ -19,7 +21,4 @@ int64_t qel_core_live_blocks();
 // The answer of qel_serv_cpuhasavxvnni; 0 when the processor does not run that form. Returns the
 // old answer.
 int32_t qel_core_set_vnni(int32_t form);
-
-// How many threads one operation may use; 0 for as many as there are processors.
-void qel_core_set_threads(int32_t count);
 }

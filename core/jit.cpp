@@ -2,8 +2,11 @@
 
 #include "core_api/jit.hpp"
 
+#include <pthread.h>
+
 #include <array>
 #include <atomic>
+#include <memory>
 #include <mutex>
 #include <new>
 #include <shared_mutex>
@@ -65,11 +68,15 @@ int32_t generate(uint32_t tag, JitGemmHandle<T>** out, char layout, char transa,
 
 struct Cache {
   std::array<JitCacheEntry*, 4096> first{};
-  std::array<std::shared_mutex, 64> locks;
-  std::shared_mutex& lock(int64_t bucket) { return locks[bucket % 64]; }
-  std::mutex count_lock;
   std::atomic<int64_t> count{0};
+  struct {
+    std::array<std::shared_mutex, 64> buckets;
+    std::mutex count;
+  } locks;
+  std::shared_mutex& lock(int64_t bucket) { return locks.buckets[bucket % 64]; }
 } cache;
+// The child of a fork has no other threads that would give a lock back.
+const int forks = pthread_atfork(nullptr, nullptr, [] { std::construct_at(&cache.locks); });
 
 }  // namespace
 
@@ -106,7 +113,7 @@ QEL_EXPORT void qel__blas_read_with_lock_jit_hashtable(JitCacheEntry** first, in
 QEL_EXPORT void qel__blas_write_jit_hashtable(JitCacheEntry* entry, int64_t bucket) {
   cache.first[bucket] = entry;
 }
-QEL_EXPORT void qel__blas_lock_total_jits() { cache.count_lock.lock(); }
-QEL_EXPORT void qel__blas_unlock_total_jits() { cache.count_lock.unlock(); }
+QEL_EXPORT void qel__blas_lock_total_jits() { cache.locks.count.lock(); }
+QEL_EXPORT void qel__blas_unlock_total_jits() { cache.locks.count.unlock(); }
 QEL_EXPORT int64_t qel__blas_get_total_jits() { return cache.count; }
 QEL_EXPORT void qel__blas_incr_number_jits(int64_t) { ++cache.count; }

@@ -61,12 +61,12 @@ class Drawer {
     ++count_;
     total_ += size;
   }
-  void lock() { mutex_.lock(); }
-  void unlock() { mutex_.unlock(); }
   void clear() {
     const std::lock_guard lock(mutex_);
     while (count_ > 0) drop_oldest();
   }
+  void lock() { mutex_.lock(); }
+  void unlock() { mutex_.unlock(); }
 
  private:
   struct Kept {
@@ -84,9 +84,9 @@ class Drawer {
   size_t count_ = 0, total_ = 0;
 };
 constinit Drawer drawer;
-// No other thread is in the drawer when a child is made.
-const int forks =
-    pthread_atfork([] { drawer.lock(); }, [] { drawer.unlock(); }, [] { drawer.unlock(); });
+// A fork waits until no other thread has a hand in the drawer: the child would find it locked.
+void unlock_drawer() { drawer.unlock(); }
+const int forks = pthread_atfork([] { drawer.lock(); }, unlock_drawer, unlock_drawer);
 
 // Large blocks ask for pages of 2 MiB, which are mapped much faster.
 void* allocate_afresh(size_t bytes, size_t alignment) {

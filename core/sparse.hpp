@@ -73,6 +73,7 @@ Pieces<Int> pieces_of(const MatrixRecord<Int>& m) {
 // The sum of work(first line, last line) over the pieces, in their order.
 template <class T, class Int, class Work>
 T for_pieces(const Pieces<Int>& pieces, const Work& work) {
+  if (pieces.count == 1) return T{} + work(0, pieces.lines);
   T shares[Pieces<Int>::most];
   threads::run(pieces.count, [&](int64_t i) { shares[i] = work(pieces[i], pieces[i + 1]); });
   T sum{};

@@ -3,8 +3,7 @@
 
 #include "kernel_api/sparse_mm.hpp"
 
-#include "core/sparse.hpp"
-#include "sparse/handles/convert.hpp"
+#include "core/sparse_rows.hpp"
 
 using namespace qel;
 using namespace qel::sparse;
@@ -31,30 +30,26 @@ struct Product : Kernels<T, Int> {
   T* c;
   Int ldc;
 
-  // Rows of op(A) as they are stored; null when they are not at hand.
-  const MatrixRecord<Int>* rows() const {
-    const MatrixRecord<Int>* m = a.by_rows(operation != SparseOp::none);
-    const bool whole =
-        matrix.matrix_kind == SparseMatrixKind::general && m && follow(*m) && values_of(*m);
-    return whole ? m : nullptr;
-  }
-  const T* values_of(const MatrixRecord<Int>& m) const {
-    return sparse::values_of<T>(m, operation);
+  // Where rows of op(A) are at hand, or enough columns pay for writing them out. False where not.
+  bool multiply_rows() const {
+    const bool general = matrix.matrix_kind == SparseMatrixKind::general;
+    const MatrixRecord<Int>* const m = a.by_rows(operation != SparseOp::none);
+    if (general && m && follow(*m))
+      if (const T* const values = values_of<T>(*m, operation)) return multiply(*m, values), true;
+    constexpr Int enough = 7;
+    const bool can = general || a.format != SparseFormat::bsr;
+    if (columns < enough || !can || !a.matrix->values.data) return false;
+    const auto made = written_out<T>(a, operation, matrix);
+    if (made) multiply(*made, static_cast<const T*>(made->values.data));
+    return made != nullptr;
   }
 
-  void multiply(const MatrixRecord<Int>& m) const {
+  void multiply(const MatrixRecord<Int>& m, const T* values) const {
     const Int base = m.index_base, *const begin = m.row_begin.data,
               *const column = m.col_index.data;
-    const T* const values = values_of(m);
     const Pieces<Int> pieces(begin, m.rows, (int64_t{begin[m.rows]} - base) * columns);
-    // Rows may reach for any row of B: by columns the caches have to hold as many as go together.
-    constexpr int64_t cached = 8 << 20;
-    const int64_t fit = cached / (int64_t{m.cols} * sizeof(T) + 1) & -4;
-    const bool in_panels = by_columns && a.format != SparseFormat::bsr;
-    const int64_t some =
-        in_panels ? std::min<int64_t>(std::max<int64_t>(fit, 4), columns) : columns;
-    const int64_t panels = (columns + some - 1) / some;
-    threads::run(pieces.count * panels, [&](int64_t k) {
+    const int64_t some = columns_at_a_time(m);
+    threads::run(pieces.count * ((columns + some - 1) / some), [&](int64_t k) {
       const int64_t i = k % pieces.count, j = k / pieces.count * some;
       const Int first = pieces[i], last = pieces[i + 1], n = std::min(some, columns - j);
       if (a.format == SparseFormat::bsr)
@@ -68,6 +63,24 @@ struct Product : Kernels<T, Int> {
         this->csr_ng_n_mm_c_ker(first, last, columns, alpha, values, column, begin, begin + 1, b,
                                 ldb, c, ldc, beta, base);
     });
+  }
+  // Rows may reach for distant rows of B: the caches have to hold what lies between, of as many
+  // columns as go together.
+  int64_t columns_at_a_time(const MatrixRecord<Int>& m) const {
+    if (!by_columns || a.format == SparseFormat::bsr) return columns;
+    constexpr int64_t cached = 8 << 20, samples = 64;
+    int64_t reach = 0;
+    for (int64_t i = 0; i < samples; ++i) {
+      const int64_t r = m.rows * i / samples;
+      const auto from = m.col_index.data - m.index_base;
+      if (m.row_begin.data[r] >= m.row_end.data[r]) continue;
+      const auto [low, high] =
+          std::minmax_element(from + m.row_begin.data[r], from + m.row_end.data[r]);
+      reach += *high - *low;
+    }
+    const int64_t fit = cached / (reach / samples * sizeof(T) + 1) + 1;
+    const int64_t times = (columns + fit - 1) / fit;
+    return std::max<int64_t>((columns / times + 3) & -4, 4);
   }
 
   // Column by column, in work memory: C changes when all of them are there.
@@ -93,46 +106,6 @@ struct Product : Kernels<T, Int> {
   }
 };
 
-// op(A) as its descriptor tells it, by rows in arrays of its own. Not for diagonals.
-template <class T, class Int>
-std::unique_ptr<MatrixRecord<Int>> meant(const SparseMatrixHandle<Int>& a, SparseOp operation,
-                                         const SparseMatrixDescriptor& d) {
-  using enum SparseMatrixKind;
-  const MatrixRecord<Int>& m = *a.matrix;
-  const bool by_columns = a.format == SparseFormat::csc, turned = operation != SparseOp::none;
-  const bool conjugated = operation == SparseOp::conjugate_transpose;
-  const bool unit = d.diag == SparseDiag::unit, lower = d.fill == SparseFill::lower;
-  const bool one_triangle = d.matrix_kind == symmetric || d.matrix_kind == hermitian;
-  const bool all = d.matrix_kind == general || (one_triangle && d.fill == SparseFill::full);
-  const bool mirrors = one_triangle && !all;
-  const auto entries = [&](const auto& take) {
-    for_entries<false>(m, [&](int64_t line, int64_t index, int64_t from) {
-      const int64_t r = by_columns != turned ? index : line,
-                    c = by_columns != turned ? line : index;
-      const bool below = turned ? r < c : c < r;  // in A
-      if (r == c ? unit : !all && below != lower) return;
-      take(r, c, from, conjugated);
-      if (mirrors && r != c) take(c, r, from, conjugated != (d.matrix_kind == hermitian));
-    });
-    for (int64_t r = 0; unit && r < m.rows; ++r) take(r, r, int64_t{-1}, false);
-  };
-  int64_t count = 0;
-  entries([&](auto&&...) { ++count; });
-  const bool across = by_columns != turned;
-  auto made = new_rows<Int>(across ? m.cols : m.rows, across ? m.rows : m.cols, m.index_base, 1,
-                            count, sizeof(T));
-  if (!made) return nullptr;
-  const T* const old = static_cast<const T*>(m.values.data);
-  T* const value = static_cast<T*>(made->values.data);
-  sort_into_groups(made->rows, m.index_base, made->row_begin.data, entries,
-                   [&, column = made->col_index.data, base = m.index_base](
-                       int64_t to, int64_t c, int64_t from, bool turn) {
-                     column[to] = c + base;
-                     value[to] = from < 0 ? T{1} : turn ? conj(old[from]) : old[from];
-                   });
-  return made;
-}
-
 template <class T, class Int>
 SparseStatus multiply(SparseOp operation, const SparseMatrixDescriptor* descriptor,
                       const SparseMatrixHandle<Int>* a, T alpha, MatrixLayout layout, const T* b,
@@ -150,20 +123,7 @@ SparseStatus multiply(SparseOp operation, const SparseMatrixDescriptor* descript
     return SparseStatus::invalid_value;
   const Product<T, Int> product{{}, operation, matrix, *a,   alpha, by_columns,
                                 b,  columns,   ldb,    beta, c,     ldc};
-  if (const auto* rows = columns > 1 ? product.rows() : nullptr) {
-    product.multiply(*rows);
-    return SparseStatus::success;
-  }
-  // From some columns on it pays to put op(A) into rows for this call.
-  const bool diagonal = matrix.matrix_kind == SparseMatrixKind::diagonal ||
-                        matrix.matrix_kind == SparseMatrixKind::block_diagonal;
-  if (columns >= 6 && a->format != bsr && !diagonal && m.values.data)
-    if (const auto made = meant<T>(*a, operation, matrix)) {
-      Product<T, Int>{{}, SparseOp::none, matrix, *a,   alpha, by_columns,
-                      b,  columns,        ldb,    beta, c,     ldc}
-          .multiply(*made);
-      return SparseStatus::success;
-    }
+  if (columns > 1 && product.multiply_rows()) return SparseStatus::success;
   return product.multiply_singly(length, depth);
 }
 

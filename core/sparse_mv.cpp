@@ -3,9 +3,7 @@
 
 #include "kernel_api/sparse_mv.hpp"
 
-#include "core/sparse.hpp"
-#include "sparse/handles/convert.hpp"
-#include "sparse/products/cases.hpp"
+#include "core/sparse_rows.hpp"
 
 using namespace qel;
 using namespace qel::sparse;
@@ -61,15 +59,17 @@ Span places_of(const MatrixRecord<Int>& m, int64_t first, int64_t last, int64_t 
   return all;
 }
 
-// ---- slices of eight rows ----
+// ---- what optimize prepares ----
 
 constexpr int64_t height = 8;
 
+// op(A) in slices of eight rows or, where that would leave too many places empty, by rows.
 template <class T, class Int>
-struct Slices : Plan {
-  Int count, last_rows;  // the last one is full when it has 0
+struct Prepared : Plan {
+  Int count = 0, last_rows = 0;  // of slices; the last one is full when it has 0
   Array<T> values;
   Array<Int> column, begin;  // a slice ends where the next one begins
+  std::unique_ptr<MatrixRecord<Int>> rows;
 };
 
 // Products with and without a dot product share a plan.
@@ -80,61 +80,79 @@ const Plan* plan_for(const SparseMatrixHandle<Int>& a, SparseOp operation,
   return plan ? plan : a.plan({Task::dotmv, operation, matrix});
 }
 
-// Short rows repeat the column of their last entry with zeros: no element of x comes in that the
-// row does not have.
+// Short rows end with zeros, which meet the first element of x: it has to be finite.
 template <class T, class Int>
-void fill_slice(const MatrixRecord<Int>& m, int64_t slice, const Slices<T, Int>& to) {
+void fill_slice(const MatrixRecord<Int>& m, const T* values, int64_t slice,
+                const Prepared<T, Int>& to) {
   const int64_t from = to.begin.data[slice], width = (to.begin.data[slice + 1] - from) / height;
   for (int64_t i = 0; i < height; ++i) {
     const int64_t r = std::min<int64_t>(slice * height + i, m.rows - 1);
     const int64_t begin = int64_t{m.row_begin.data[r]} - m.index_base;
-    const int64_t last = int64_t{m.row_end.data[r]} - m.index_base - 1;
+    const int64_t count = int64_t{m.row_end.data[r]} - m.row_begin.data[r];
     for (int64_t j = 0; j < width; ++j) {
-      const int64_t p = std::min(begin + j, last), at = from + j * height + i;
-      to.values.data[at] = begin + j <= last ? static_cast<const T*>(m.values.data)[p] : T{};
-      to.column.data[at] = m.col_index.data[p] - m.index_base;
+      const int64_t at = from + j * height + i;
+      to.values.data[at] = j < count ? values[begin + j] : T{};
+      to.column.data[at] = j < count ? m.col_index.data[begin + j] - m.index_base : 0;
     }
   }
 }
 
-// Pays when all rows have entries and few places stay empty.
+// False where some row has no entries or too many places stay empty.
 template <class T, class Int>
-std::unique_ptr<Plan> slices_of(const MatrixRecord<Int>& m) {
-  std::unique_ptr<Slices<T, Int>> made(new (std::nothrow) Slices<T, Int>);
+bool make_slices(const MatrixRecord<Int>& m, const T* values, Prepared<T, Int>& made) {
   const int64_t count = (m.rows + height - 1) / height;
-  if (!made || !made->begin.make((count + 1) * sizeof(Int))) return nullptr;
+  if (!made.begin.make((count + 1) * sizeof(Int))) return false;
   int64_t places = 0, entries = 0;
   for (int64_t s = 0; s < count; ++s) {
-    made->begin.data[s] = places;
+    made.begin.data[s] = places;
     int64_t width = 0;
     for (int64_t r = s * height; r < std::min<int64_t>((s + 1) * height, m.rows); ++r) {
       const int64_t length = int64_t{m.row_end.data[r]} - m.row_begin.data[r];
-      if (length <= 0) return nullptr;
+      if (length <= 0) return false;
       width = std::max(width, length), entries += length;
     }
     places += width * height;
-    if (places > std::numeric_limits<Int>::max()) return nullptr;
+    if (places > std::numeric_limits<Int>::max()) return false;
   }
-  if (places >= 1.25 * entries || !made->values.make(places * sizeof(T)) ||
-      !made->column.make(places * sizeof(Int)))
-    return nullptr;
-  made->begin.data[count] = places;
-  made->count = count, made->last_rows = m.rows % height;
-  const Pieces<Int> pieces(made->begin.data, count, places);
+  if (places >= 1.25 * entries || !made.values.make(places * sizeof(T)) ||
+      !made.column.make(places * sizeof(Int)))
+    return false;
+  made.begin.data[count] = places;
+  made.count = count, made.last_rows = m.rows % height;
+  const Pieces<Int> pieces(made.begin.data, count, places);
   threads::run(pieces.count, [&](int64_t i) {
-    for (int64_t s = pieces[i]; s < pieces[i + 1]; ++s) fill_slice(m, s, *made);
+    for (int64_t s = pieces[i]; s < pieces[i + 1]; ++s) fill_slice(m, values, s, made);
   });
+  return true;
+}
+
+template <class T, class Int>
+std::unique_ptr<Plan> prepare(const SparseMatrixHandle<Int>& a, const Use& use) {
+  std::unique_ptr<Prepared<T, Int>> made(new (std::nothrow) Prepared<T, Int>);
+  if (!made) return nullptr;
+  if (use.matrix.matrix_kind == SparseMatrixKind::general) {
+    const MatrixRecord<Int>* const rows = a.by_rows(use.operation != SparseOp::none);
+    const T* const values = rows ? values_of<T>(*rows, use.operation) : nullptr;
+    if (!values || !make_slices(*rows, values, *made)) return nullptr;
+  } else {
+    auto rows = written_out<T>(a, use.operation, use.matrix);
+    if (!rows) return nullptr;
+    if (!make_slices(*rows, static_cast<const T*>(rows->values.data), *made))
+      made->rows = std::move(rows);
+  }
   return made;
 }
 
+// It takes the time of some products.
 template <class Int>
 SparseStatus optimize(SparseMatrixHandle<Int>* a, HintRecord* hint) {
+  constexpr int64_t enough_calls = 10;
   const Use& use = hint->use;
-  const MatrixRecord<Int>& m = *a->matrix;
-  if (use.matrix.matrix_kind != SparseMatrixKind::general || use.operation != SparseOp::none ||
-      !a->may_copy || !m.values.data || plan_for(*a, use.operation, use.matrix))
-    return SparseStatus::success;
-  hint->plan = with_type(a->value_type, [&]<class T>(T) { return slices_of<T>(m); });
+  const bool diagonal = use.matrix.matrix_kind == SparseMatrixKind::diagonal ||
+                        use.matrix.matrix_kind == SparseMatrixKind::block_diagonal;
+  if (a->may_copy && hint->expected_calls >= enough_calls && !diagonal && a->matrix->values.data &&
+      !plan_for(*a, use.operation, use.matrix))
+    hint->plan = with_type(a->value_type, [&]<class T>(T) { return prepare<T>(*a, use); });
   return SparseStatus::success;
 }
 
@@ -155,11 +173,15 @@ struct Product : Kernels<T, Int> {
   SparseStatus run() const {
     const bool general = matrix.matrix_kind == SparseMatrixKind::general;
     const bool turned = operation != SparseOp::none;
-    if (const Plan* plan = plan_for(a, operation, matrix))
-      return done(multiply_slices(static_cast<const Slices<T, Int>&>(*plan)));
+    if (const Plan* plan = plan_for(a, operation, matrix)) {
+      const auto& own = static_cast<const Prepared<T, Int>&>(*plan);
+      if (own.rows) return done(multiply_rows(*own.rows, static_cast<T*>(own.rows->values.data)));
+      if (is_zero(x[0] - x[0])) return done(multiply_slices(own));  // finite
+    }
     if (const auto* rows = a.by_rows(turned); general && rows && follow(*rows)) {
       if (!rows->values.data && !blocks) return done(multiply_pattern(*rows));
-      if (values_of(*rows)) return done(blocks ? multiply_blocks(*rows) : multiply_rows(*rows));
+      if (const T* const values = values_of(*rows))
+        return done(blocks ? multiply_blocks(*rows) : multiply_rows(*rows, values));
     }
     if (!a.matrix->values.data && a.matrix->col_index.data) return SparseStatus::not_supported;
     if (const auto* rows = a.by_rows(!turned);
@@ -185,7 +207,7 @@ struct Product : Kernels<T, Int> {
     return sum;
   }
 
-  T multiply_slices(const Slices<T, Int>& s) const {
+  T multiply_slices(const Prepared<T, Int>& s) const {
     const Pieces<Int> pieces(s.begin.data, s.count, s.begin.data[s.count]);
     return for_pieces<T>(pieces, [&](Int first, Int last) {
       const Int rest = last == s.count ? s.last_rows : 0, *const begin = s.begin.data + first;
@@ -203,11 +225,11 @@ struct Product : Kernels<T, Int> {
     });
   }
 
-  T multiply_rows(const MatrixRecord<Int>& m) const {
+  T multiply_rows(const MatrixRecord<Int>& m, const T* all_values) const {
     const Int base = m.index_base;
     return for_pieces<T>(pieces_of(m), [&](Int first, Int last) {
       const Int* const ptr = m.row_begin.data + first;
-      const T* const values = values_of(m) + (*ptr - base);
+      const T* const values = all_values + (*ptr - base);
       const Int* const column = m.col_index.data + (*ptr - base);
       T sum{};
       const auto call = [&](const auto& plain, const auto& with_dot) {
@@ -281,7 +303,19 @@ struct Product : Kernels<T, Int> {
         return dot_of(int64_t{first} * m.block_size, int64_t{last} * m.block_size);
       }));
 
+    const int64_t length =
+        (csc == (operation != SparseOp::none) ? a.matrix->rows : a.matrix->cols) *
+        int64_t{m.block_size};
+    if (is_zero(beta) && team_for(pieces) == 1) return done(add_to_result(m, length, lines));
     return add_up(m, pieces, lines);
+  }
+  // One thread needs no other vector if nothing of y stays.
+  template <class Lines>
+  T add_to_result(const MatrixRecord<Int>& m, int64_t length, const Lines& lines) const {
+    std::fill_n(y, length, T{});
+    lines(0, m.rows, y);
+    if (!(alpha == T{1})) this->csr_mv_merge(0, length, 0, 1, alpha, T{}, y, y);
+    return dot_of(0, length);
   }
 
   // Each thread adds to a vector of its own, which has the places that its lines come to.

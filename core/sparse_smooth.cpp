@@ -4,6 +4,7 @@
 #include "core_api/lapack.hpp"
 #include "kernel_api/sparse_smoothers.hpp"
 #include "sparse/handles/convert.hpp"
+#include "sparse/solves/diagonal.hpp"
 
 using namespace qel;
 using namespace qel::sparse;
@@ -115,12 +116,10 @@ struct Smoother : Kernels<T, Int> {
   const MatrixRecord<Int>& m = *a.matrix;
   const T* values = static_cast<const T*>(m.values.data);
 
-  // x := alpha * x, and a step.
-  SparseStatus lu(Task task, T alpha, const T* b, T* x) const {
-    const Plan* plan = a.plan({task, SparseOp::none, general});
-    if (!plan && a.format == SparseFormat::csr)  // the other smoother's is the same
-      plan =
-          a.plan({task == Task::symgs ? Task::lu_smoother : Task::symgs, SparseOp::none, general});
+  // x := alpha * x, and a step. Either smoother's plan serves both.
+  SparseStatus lu(T alpha, const T* b, T* x) const {
+    const Plan* plan = a.plan({Task::lu_smoother, SparseOp::none, general});
+    if (!plan) plan = a.plan({Task::symgs, SparseOp::none, general});
     const auto* rows = static_cast<const LuRows<T, Int>*>(plan);
     LuRows<T, Int> made;
     if (!rows) {
@@ -145,14 +144,9 @@ struct Smoother : Kernels<T, Int> {
   }
 
   SparseStatus sor(bool unit, T omega, T alpha, const T* b, T* x) const {
-    const Int* const column = m.col_index.data;
-    for (int64_t r = 0; r < m.rows && !unit; ++r) {
-      const int64_t from = int64_t{m.row_begin.data[r]} - m.index_base,
-                    to = int64_t{m.ends()[r]} - m.index_base;
-      const Int own = r + m.index_base;
-      if (from >= to || std::find(column + from, column + to, own) == column + to)
-        return invalid_value;
-    }
+    const Crossings<Int> rows(m.rows, m.row_begin.data, m.ends(), m.col_index.data, m.index_base);
+    for (int64_t r = 0; r < m.rows && !unit; ++r)
+      if (rows[r].diagonal != Crossing::stored && find_last(rows, r) < 0) return invalid_value;
     return SparseStatus(this->csr_seq_fw_sor_def(m.rows, nullptr, alpha, omega, unit, m.index_base,
                                                  m.row_begin.data, m.ends(), m.col_index.data,
                                                  values, x, b));
@@ -209,7 +203,7 @@ SparseStatus symgs(SparseOp operation, const SparseMatrixDescriptor* descriptor,
     return not_supported;
   const Smoother<T, Int> smoother{{}, *a};
   if (!whole) return smoother.symgs(matrix, alpha, b, x, y);
-  status = smoother.lu(Task::symgs, alpha, b, x);
+  status = smoother.lu(alpha, b, x);
   if (status != success || !y) return status;
   return multiply_vector<T, Int>(operation, &matrix, a, T{1}, x, T{}, y);
 }
@@ -223,7 +217,7 @@ SparseStatus lu_smoother(SparseOp operation, const SparseMatrixDescriptor* descr
   if (status != success) return status;
   if (matrix != general || operation != SparseOp::none) return not_supported;
   const Smoother<T, Int> smoother{{}, *a};
-  return smoother.lu(Task::lu_smoother, T{1}, b, x);
+  return smoother.lu(T{1}, b, x);
 }
 
 template <class T, class Int>

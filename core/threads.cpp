@@ -21,6 +21,7 @@ namespace qel::threads {
 namespace {
 
 std::atomic<int32_t> chosen_count{0};  // 0: as many as there are processors
+std::atomic<int32_t> processors{0};    // 0: not counted yet
 thread_local bool within_task = false;
 
 void call(const Task& task, int64_t i) {
@@ -83,33 +84,42 @@ struct Pool {
     idle.insert(idle.end(), team.begin(), team.end());
   }
 };
-Pool* pool = [] {
-  pthread_atfork(nullptr, nullptr, [] { pool = new Pool; });  // a child has none of the workers
-  return new Pool;
-}();
+Pool& pool = *new Pool;
+
+// The child of a fork has none of the workers, and perhaps other processors.
+void begin_anew() {
+  std::construct_at(&pool);
+  processors = 0;
+}
+const int forks = pthread_atfork(nullptr, nullptr, begin_anew);
+
+// Those that the process may use, whatever the calling thread may.
+int32_t count_processors() {
+  cpu_set_t own;
+  const bool known = !sched_getaffinity(getpid(), sizeof own, &own);
+  return std::max<int32_t>(1, known ? CPU_COUNT(&own) : std::thread::hardware_concurrency());
+}
 
 }  // namespace
 
 int64_t count() {
-  static const int32_t processors = [] {
-    cpu_set_t own;  // those that the process may use, whatever the calling thread may
-    const bool known = !sched_getaffinity(getpid(), sizeof own, &own);
-    return std::max<int32_t>(1, known ? CPU_COUNT(&own) : std::thread::hardware_concurrency());
-  }();
-  const int32_t chosen = chosen_count.load(std::memory_order_relaxed);
-  return chosen > 0 ? chosen : processors;
+  if (const int32_t chosen = chosen_count.load(std::memory_order_relaxed); chosen > 0)
+    return chosen;
+  int32_t known = processors.load(std::memory_order_relaxed);
+  if (!known) processors = known = count_processors();
+  return known;
 }
 
 bool run_together(int64_t n, const Task& task) {
   if (n <= 0) return true;
-  const std::vector<Worker*> team = pool->take(n - 1);
+  const std::vector<Worker*> team = pool.take(n - 1);
   const bool complete = static_cast<int64_t>(team.size()) == n - 1;
   if (complete) {
     for (int64_t i = 1; i < n; ++i) team[i - 1]->give(task, i);
     call(task, 0);
     for (Worker* worker : team) worker->finish();
   }
-  pool->put_back(team);
+  pool.put_back(team);
   return complete;
 }
 

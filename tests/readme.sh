@@ -1,5 +1,6 @@
 #!/usr/bin/env bash
-# readme.sh SOURCES BUILD COMPILER: the example of README.md compiles and runs as it stands.
+# readme.sh SOURCES BUILD COMPILER: the example of README.md compiles and runs as it stands, and its
+# command builds the programs of examples/, too.
 set -eu
 directory=$(mktemp -d)
 trap 'rm -r "$directory"' EXIT
@@ -7,7 +8,13 @@ cd "$directory"
 ln -s "$1/src" src
 ln -s "$2" build
 ln -s "$3" c++
-sed -n '/^    #include/,/^    }/p' "$1/README.md" >example.cpp
 PATH=$PWD:$PATH
-eval "$(grep '^    c++' "$1/README.md")"
+command=$(grep '^    c++' "$1/README.md")
+sed -n '/^    #include/,/^    }/p' "$1/README.md" >example.cpp
+eval "$command"
 ./a.out | diff - <(sed -n 's,.*// ,,p' example.cpp)
+for program in "$1"/examples/*.cpp; do
+  cp "$program" example.cpp
+  eval "$command"
+  ./a.out
+done

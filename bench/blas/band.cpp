@@ -66,6 +66,16 @@ BENCHMARK_CAPTURE(dtbmv, transposed, 'T')->Arg(8);
 BENCHMARK_CAPTURE(dtbsv, plain, 'N')->Arg(1)->Arg(8)->Arg(64);
 BENCHMARK_CAPTURE(dtbsv, transposed, 'T')->Arg(8)->Arg(64);
 
+// In the caches bands count as narrow up to more diagonals.
+void cgbmv_cached(benchmark::State& state) {
+  const int64_t n = 1000, k = state.range(0), ld = 2 * k + 1;
+  const ComplexFloat factor{1};
+  over_matrix<ComplexFloat>(state, ld * n, n, [&](const auto* a, const auto* x, auto* y) {
+    qel_blas_avx2_cgbmv("N", &n, &n, &k, &k, &factor, a, &ld, x, &one, &factor, y, &one);
+  });
+}
+BENCHMARK(cgbmv_cached)->Arg(8)->Arg(20)->Arg(40);
+
 // Orders: what a call costs, within the second cache, beyond the last one.
 BENCHMARK(dspmv)->Arg(8)->Arg(200)->Arg(8000);
 BENCHMARK(zhpmv)->Arg(8000);

@@ -46,6 +46,19 @@ void zhemv(benchmark::State& state) {
 }
 BENCHMARK(zhemv)->ArgsProduct({{8, 100}, {1, 2}});
 
+// One triangle in the first cache; a product in place keeps its size.
+#define TRMV(p, T, uplo, trans)                                                       \
+  void p##trmv_##uplo##trans(benchmark::State& state) {                               \
+    const int64_t n = state.range(0), one = 1;                                        \
+    std::vector<T> a(n*n), x(n, T{1});                                                \
+    compute<T>(state, flops<T> * n * n / 2, [&] {                                     \
+      qel_blas_avx2_x##p##trmv(#uplo, #trans, "U", &n, a.data(), &n, x.data(), &one); \
+    });                                                                               \
+  }                                                                                   \
+  BENCHMARK(p##trmv_##uplo##trans)->Arg(8)->Arg(64);
+#define TRMVS(p, T) TRMV(p, T, l, n) TRMV(p, T, u, t)
+QEL_FOR_SDCZ(TRMVS)
+
 // The least that a solution takes: each element follows from the one before.
 Probe chain_of_divisions() {
   constexpr int length = 1000;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <string>
 #include <vector>
 
 #include "bench/support.hpp"
@@ -77,6 +78,21 @@ void sparse_transpose(benchmark::State& state) {
 }
 BENCHMARK(sparse_transpose);
 
+// What is prepared for so many products. Without slices it is a copy.
+void sparse_optimize(benchmark::State& state) {
+  const Band band(entries, 16);
+  copy(state, 2 * band.bytes(), [&] {
+    SparseMatrixHandle<int64_t>* a;
+    qel_sparse_d_create_csr_i8_avx2(&a, 0, band.rows, band.rows, band.begin.data(),
+                                    band.begin.data() + 1, band.column.data(), band.values.data());
+    qel_sparse_set_mv_hint_i8_avx2(a, SparseOp::none, &general, state.range(0));
+    qel_sparse_optimize_i8_avx2(a);
+    qel_sparse_destroy_i8_avx2(a);
+  });
+  set_goal(state, state.range(0) == 1 ? 0.9 : 0.3);
+}
+BENCHMARK(sparse_optimize)->Arg(1)->Arg(100);
+
 // ---- products with a vector ----
 
 template <class T, class Int>
@@ -151,6 +167,77 @@ PRODUCTS(i4, int32_t, d, double, one_length)
 PRODUCTS(i8, int64_t, s, float, one_length)
 PRODUCTS(i4, int32_t, s, float, all_lengths)
 PRODUCTS(i4, int32_t, z, ComplexDouble, one_length)
+
+// ---- products with a dense matrix ----
+
+struct Kind {
+  const char* name;
+  SparseFormat format;
+  SparseOp operation;
+  SparseMatrixDescriptor matrix;
+};
+constexpr SparseMatrixDescriptor lower(SparseMatrixKind kind) {
+  return {kind, SparseFill::lower, SparseDiag::non_unit};
+}
+constexpr Kind kinds[] = {
+    {"rows", SparseFormat::csr, SparseOp::none, general},
+    {"columns", SparseFormat::csc, SparseOp::none, general},
+    {"transposed", SparseFormat::csr, SparseOp::transpose, general},
+    {"symmetric", SparseFormat::csr, SparseOp::none, lower(SparseMatrixKind::symmetric)},
+    {"hermitian", SparseFormat::csr, SparseOp::none, lower(SparseMatrixKind::hermitian)},
+    {"triangular", SparseFormat::csr, SparseOp::none, lower(SparseMatrixKind::triangular)},
+    {"diagonal", SparseFormat::csr, SparseOp::none, lower(SparseMatrixKind::diagonal)},
+    {"blocks", SparseFormat::bsr, SparseOp::none, general},
+    {"blocks_transposed", SparseFormat::bsr, SparseOp::transpose, general},
+    {"blocks_symmetric", SparseFormat::bsr, SparseOp::none, lower(SparseMatrixKind::symmetric)}};
+
+// 64 columns and a cube of 16^3 points, each with its neighbours, or of 8^3 points with blocks of
+// two. The work is that of all entries, whatever the matrix says about them.
+void sparse_mm(benchmark::State& state, const Kind& kind, MatrixLayout layout) {
+  const bool blocks = kind.format == SparseFormat::bsr;
+  const int32_t side = blocks ? 8 : 16, size = blocks ? 2 : 1, rows = side * side * side;
+  const int64_t n = 64;
+  std::vector<int32_t> begin{0}, column;
+  for (int32_t r = 0; r < rows; ++r) {
+    for (int i = 0; i < 27; ++i) {
+      const int32_t x = r % side + i % 3 - 1, y = r / side % side + i / 3 % 3 - 1,
+                    z = r / side / side + i / 9 - 1;
+      if (std::min({x, y, z}) >= 0 && std::max({x, y, z}) < side)
+        column.push_back(x + side * (y + side * z));
+    }
+    begin.push_back(column.size());
+  }
+  const std::vector<double> values(column.size() * size * size, 1), b(rows * size * n, 1);
+  std::vector<double> c(b.size());
+  SparseMatrixHandle<int32_t>* a;
+  const auto create = [&](auto* routine) {
+    routine(&a, 0, rows, rows, begin.data(), begin.data() + 1, column.data(), values.data());
+  };
+  if (blocks)
+    qel_sparse_d_create_bsr_i4_avx2(&a, 0, MatrixLayout::row_major, rows, rows, size, begin.data(),
+                                    begin.data() + 1, column.data(), values.data());
+  else
+    create(kind.format == SparseFormat::csc ? qel_sparse_d_create_csc_i4_avx2
+                                            : qel_sparse_d_create_csr_i4_avx2);
+  const int32_t ld = layout == MatrixLayout::row_major ? n : rows * size;
+  qel_core_set_threads(1);
+  compute<double>(state, 2. * values.size() * n, [&] {
+    qel_sparse_d_mm_i4(kind.operation, &kind.matrix, a, 1, layout, b.data(), n, ld, 0, c.data(),
+                       ld);
+  });
+  qel_core_set_threads(0);
+  qel_sparse_destroy_i4_avx2(a);
+}
+const int registered = [] {
+  for (const Kind& kind : kinds)
+    for (const auto layout : {MatrixLayout::row_major, MatrixLayout::column_major})
+      benchmark::RegisterBenchmark(
+          (std::string("sparse_mm_of_") + kind.name +
+           (layout == MatrixLayout::row_major ? "" : "_by_columns"))
+              .c_str(),
+          [&kind, layout](benchmark::State& state) { sparse_mm(state, kind, layout); });
+  return 0;
+}();
 
 }  // namespace
 }  // namespace qel::bench

@@ -13,10 +13,6 @@ ROWS(csr__g_n_spmm_notr_row, QEL_SPMM_ROW(double, int64_t))
 ROWS(csr__g_n_spmm_notr_row_values, QEL_SPMM_ROW(double, int64_t))
 ROWS(bsr__g_n_spmm_notr_row_rrr, QEL_SPMM_ROW(double, int64_t), int64_t size)
 ROWS(add_sorted_ker, QEL_ADD_SORTED(double, int64_t))
-QEL_SPARSE_ROUTINE(sp2m_i8, QEL_SPARSE_SP2M(int64_t), qel::sparse::SparseProductStage stage,
-                   qel::sparse::SparseMatrixHandle<int64_t>** c)
-QEL_SPARSE_ROUTINE(syrk_i8, QEL_SPARSE_SYRK(int64_t))
-QEL_SPARSE_ROUTINE(sypr_i8, QEL_SPARSE_SYPR(int64_t))
 
 namespace qel::bench {
 namespace {
@@ -159,6 +155,21 @@ void sparse_sypr(benchmark::State& state) {
 BENCHMARK(sparse_sp2m)->Args({27, 1})->Args({27, 0})->Args({7, 1})->Args({7, 0});
 BENCHMARK(sparse_syrk)->Arg(27)->Arg(7);
 BENCHMARK(sparse_sypr)->Arg(27)->Arg(7);
+
+// Rows of a dense result by columns, which are a power of two apart or a little more.
+void sparse_spmmd(benchmark::State& state) {
+  const Banded a = grid(8, 27, 0);
+  const Owned handle(a);
+  const int64_t ld = state.range(0);
+  std::vector<double> c(a.rows() * ld);
+  qel_core_set_threads(1);
+  update(state, 8 * c.size(), [&] {
+    qel_sparse_d_spmmd_i8_avx2(SparseOp::none, handle.handle, handle.handle,
+                               MatrixLayout::column_major, c.data(), ld);
+  });
+  qel_core_set_threads(0);
+}
+BENCHMARK(sparse_spmmd)->Arg(1024)->Arg(1032);
 
 // Columns of the two rows alternate: the kernel, and the whole sum of two handles.
 void sparse_sum_rows(benchmark::State& state) {

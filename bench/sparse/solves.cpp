@@ -132,23 +132,57 @@ BLOCKS(rows, false, upper, u, true)
 BLOCKS(columns, true, lower, l, false)
 BLOCKS(columns, true, upper, u, true)
 
-// The driver, without a plan and with one.
+// ---- drivers ----
+
+constexpr SparseMatrixDescriptor lower{SparseMatrixKind::triangular, SparseFill::lower,
+                                       SparseDiag::non_unit};
+
+struct Handle {
+  SparseMatrixHandle<int64_t>* at;
+  explicit Handle(const Triangle<double>& a) {
+    const int64_t *const begin = a.begin.data(), *const column = a.column.data();
+    if (a.size == 1)
+      qel_sparse_d_create_csr_i8_avx2(&at, 0, a.rows, a.rows, begin, begin + 1, column,
+                                      a.values.data());
+    else
+      qel_sparse_d_create_bsr_i8_avx2(&at, 0, MatrixLayout::row_major, a.rows, a.rows, a.size,
+                                      begin, begin + 1, column, a.values.data());
+  }
+  ~Handle() { qel_sparse_destroy_i8_avx2(at); }
+};
+
+// Without a plan and with one, for the matrix and its transpose.
 void sparse_trsv(benchmark::State& state) {
   Triangle<double> a(in_memory, 27, 1, false);
-  const SparseMatrixDescriptor lower{SparseMatrixKind::triangular, SparseFill::lower,
-                                     SparseDiag::non_unit};
-  SparseMatrixHandle<int64_t>* handle;
-  qel_sparse_d_create_csr_i8_avx2(&handle, 0, a.rows, a.rows, a.begin.data(), a.begin.data() + 1,
-                                  a.column.data(), a.values.data());
+  const Handle handle(a);
+  const auto operation = state.range(1) ? SparseOp::transpose : SparseOp::none;
   if (state.range(0)) {
-    qel_sparse_set_sv_hint_i8_avx2(handle, SparseOp::none, &lower, 100);
-    qel_sparse_optimize_i8_avx2(handle);
+    qel_sparse_set_sv_hint_i8_avx2(handle.at, operation, &lower, 100);
+    qel_sparse_optimize_i8_avx2(handle.at);
   }
   read(state, a.bytes(),
-       [&] { qel_sparse_d_trsv_i8(SparseOp::none, &lower, handle, 1, a.b.data(), a.x.data()); });
-  qel_sparse_destroy_i8_avx2(handle);
+       [&] { qel_sparse_d_trsv_i8(operation, &lower, handle.at, 1, a.b.data(), a.x.data()); });
 }
-BENCHMARK(sparse_trsv)->Arg(0)->Arg(1);
+BENCHMARK(sparse_trsv)->ArgsProduct({{0, 1}, {0, 1}});
+
+// Many right-hand sides by rows or by columns, with blocks of any size.
+void sparse_trsm(benchmark::State& state, MatrixLayout layout) {
+  const int64_t size = state.range(0), columns = state.range(1);
+  Triangle<double> a(16 * in_cache, 27, size, false);
+  const Handle handle(a);
+  const int64_t n = a.rows * size, ld = layout == MatrixLayout::row_major ? columns : n;
+  const auto b = elements<double>(n * columns), x = elements<double>(n * columns);
+  compute<double>(state, flops<double> * a.values.size() * columns, [&] {
+    qel_sparse_d_trsm_i8(SparseOp::none, &lower, handle.at, 1, layout, b.get(), columns, ld,
+                         x.get(), ld);
+  });
+}
+#define TRSM(layout)                                           \
+  BENCHMARK_CAPTURE(sparse_trsm, layout, MatrixLayout::layout) \
+      ->ArgsProduct({{1, 3}, {8, 64}})                         \
+      ->ArgNames({"block", "columns"});
+TRSM(row_major)
+TRSM(column_major)
 
 }  // namespace
 }  // namespace qel::bench

@@ -1,5 +1,5 @@
-// Long sums as products of spectra. In one dimension the elements are cut into blocks, each with
-// the n - 1 elements before it; results are right from place n - 1 of a block on.
+// Long sums as products of spectra. Lines and large images are cut into parts, each with the n - 1
+// elements before it in every dimension; results are right from place n - 1 of a part on.
 
 #include <memory>
 #include <new>
@@ -120,35 +120,47 @@ int64_t place(const Sizes& step, const Sizes& k) {
   return at;
 }
 
-// The elements of x from `first` on along dimension 0, with zeros around.
+// Some of the results, and the element that is the first of their transform.
+struct Part {
+  Sizes from, count, first;
+};
+
+// The elements of x from `first` on, with zeros around.
 template <class S, class T>
-void fill(const Spectrum<S>& spectrum, const StridedArray<const T>& x, int64_t first, int64_t parts,
-          typename Spectrum<S>::C* data) {
+void fill(const Spectrum<S>& spectrum, const StridedArray<const T>& x, const Sizes& first,
+          int64_t parts, typename Spectrum<S>::C* data) {
   const Sizes& n = spectrum.n;
-  const int64_t from = std::clamp<int64_t>(-first, 0, n[0]),
-                end = std::clamp<int64_t>(x.n[0] - first, from, n[0]);
+  const int64_t from = std::clamp<int64_t>(-first[0], 0, n[0]),
+                end = std::clamp<int64_t>(x.n[0] - first[0], from, n[0]);
   share(rows_of(n), parts, [&](int64_t row, int64_t rows, int64_t) {
     each_row(n, row, rows, [&](const Sizes& k) {
       S* const to = reinterpret_cast<S*>(data) + place(spectrum.step, k);
-      const bool outside = !std::equal(k + 1, k + max_dims, x.n + 1, std::less());
+      Sizes at = {first[0] + from};
+      bool outside = false;
+      for (int d = 1; d < max_dims; ++d) {
+        at[d] = first[d] + k[d];
+        outside |= at[d] < 0 || at[d] >= x.n[d];
+      }
       if (outside) return std::fill_n(to, n[0], S{}), void();
       std::fill_n(to, from, S{});
-      copy(end - from, x[k] + (first + from) * x.step[0], x.step[0], to + from, 1);
+      copy(end - from, x[at], x.step[0], to + from, 1);
       std::fill(to + end, to + n[0], S{});
     });
   });
 }
 
-// Results from to end along dimension 0, out of a block that begins with element `first`.
 template <class S, class T>
-void pick(const Spectrum<S>& spectrum, const typename Spectrum<S>::C* data, int64_t first,
-          const Problem<T>& a, int64_t from, int64_t end, int64_t parts) {
-  share(rows_of(a.z.n), parts, [&](int64_t row, int64_t rows, int64_t) {
-    each_row(a.z.n, row, rows, [&](const Sizes& k) {
-      Sizes at;
-      for (int d = 0; d < max_dims; ++d) at[d] = a.p[d] + a.q[d] * k[d] + a.u.n[d] - 1;
-      const S* const in = reinterpret_cast<const S*>(data) + place(spectrum.step, at) - first;
-      copy(end - from, in + from * a.q[0], a.q[0], a.z[k] + from * a.z.step[0], a.z.step[0]);
+void pick(const Spectrum<S>& spectrum, const typename Spectrum<S>::C* data, const Problem<T>& a,
+          const Part& part, int64_t parts) {
+  share(rows_of(part.count), parts, [&](int64_t row, int64_t rows, int64_t) {
+    each_row(part.count, row, rows, [&](const Sizes& k) {
+      Sizes from, at;
+      for (int d = 0; d < max_dims; ++d) {
+        from[d] = part.from[d] + k[d];
+        at[d] = a.p[d] + a.q[d] * from[d] + a.u.n[d] - 1 - part.first[d];
+      }
+      const S* const in = reinterpret_cast<const S*>(data) + place(spectrum.step, at);
+      copy(part.count[0], in, a.q[0], a.z[from], a.z.step[0]);
     });
   });
 }
@@ -162,9 +174,62 @@ void multiply(int64_t n, const C* u, C* v, int64_t parts) {
   });
 }
 
-int64_t block_length(int64_t taps, int64_t all) {
-  return good_length(std::min(all, std::max<int64_t>(taps < 128 ? 1024 : 4096, 8 * taps)));
-}
+// How results are cut into parts whose transforms stay in the caches.
+class Cut {
+ public:
+  Sizes length;  // of the transforms
+  int64_t parts = 1;
+
+  template <class T>
+  explicit Cut(const Problem<T>& a) {
+    double all = 1;
+    for (int d = 0; d < max_dims; ++d) {
+      // What a transform wraps around must not meet a result.
+      length[d] = good_length(std::max(a.v.n[d] - a.p[d], a.last(d) + a.u.n[d]));
+      all *= length[d];
+    }
+    const bool cuts = !a.is_in_place() && (a.dims == 1 || (a.dims == 2 && all > 1 << 17));
+    for (int d = 0; d < max_dims; ++d) {
+      const int64_t whole = length[d], taps = a.u.n[d];
+      if (cuts && d < a.dims)
+        length[d] =
+            a.dims == 1 ? part_of_line(taps, whole) : side_of_tile(taps, a.z.n[d], a.q[d], whole);
+      is_whole_[d] = length[d] == whole;
+      together_[d] = is_whole_[d] ? a.z.n[d] : (length[d] - a.u.n[d]) / a.q[d] + 1;
+      count_[d] = (a.z.n[d] - 1) / together_[d] + 1;
+      parts *= count_[d];
+    }
+  }
+  template <class T>
+  Part part(const Problem<T>& a, int64_t i) const {
+    Part part;
+    for (int d = 0; d < max_dims; i /= count_[d++]) {
+      part.from[d] = i % count_[d] * together_[d];
+      part.count[d] = std::min(together_[d], a.z.n[d] - part.from[d]);
+      part.first[d] = is_whole_[d] ? 0 : a.p[d] + a.q[d] * part.from[d];
+    }
+    return part;
+  }
+
+ private:
+  static int64_t part_of_line(int64_t taps, int64_t whole) {
+    return good_length(std::min(whole, std::max<int64_t>(taps < 128 ? 1024 : 4096, 8 * taps)));
+  }
+  // Long enough beside the taps and short enough for the caches; of those, the least work.
+  static int64_t side_of_tile(int64_t taps, int64_t results, int64_t q, int64_t whole) {
+    const int64_t longest = 192 + 5 * taps;
+    if (whole <= longest) return whole;
+    int64_t best = 0, least = INT64_MAX;
+    for (int64_t n = good_length(longest / 2); n <= longest; n = good_length(n + 1)) {
+      const int64_t together = (n - taps) / q + 1, work = ((results - 1) / together + 1) * n;
+      if (work <= least) best = n, least = work;
+    }
+    return best;
+  }
+
+  Sizes together_, count_;
+  bool is_whole_[max_dims];
+};
 
 }  // namespace
 
@@ -175,46 +240,40 @@ int32_t through_fft(Problem<T> a, KeptTransforms& kept) {
   a.crop_taps(1);
   a.find_line();
   if (a.dims == 1 && a.u.n[0] > a.v.n[0]) a.exchange();
-  // What a transform wraps around must not meet a result.
-  Sizes n;
-  for (int d = 0; d < max_dims; ++d)
-    n[d] = good_length(std::max(a.v.n[d] - a.p[d], a.last(d) + a.u.n[d]));
-  const int64_t all = n[0], taps = a.u.n[0];
-  if (a.dims == 1 && !a.is_in_place()) n[0] = block_length(taps, all);
-  const bool whole = n[0] == all;
+  const Cut cut(a);
 
   std::unique_ptr<Transforms> last(kept.exchange(nullptr));
   auto* made = dynamic_cast<Spectrum<S>*>(last.get());
-  if (!made || !std::equal(n, n + max_dims, made->n)) {
+  if (!made || !std::equal(cut.length, cut.length + max_dims, made->n)) {
     last.reset(made = new (std::nothrow) Spectrum<S>);
     if (!last) return no_memory;
-    if (const auto status = made->make(n)) return status == dft::no_memory ? no_memory : failed;
+    if (const auto status = made->make(cut.length))
+      return status == dft::no_memory ? no_memory : failed;
   }
   const Spectrum<S>& spectrum = *made;
-  // Threads share the blocks, or the rows of the only one.
-  const int64_t together = whole ? a.z.n[0] : (n[0] - taps) / a.q[0] + 1,
-                blocks = (a.z.n[0] - 1) / together + 1,
-                threads = spectrum.size * blocks < 1 << 15 ? 1 : core::qel_serv_max_threads(),
-                teams = std::min(threads, blocks),
-                members = blocks > 1 || a.dims == 1 ? 1 : threads;
+  // Threads share the parts, or the rows of the only one, which takes many more calls of them.
+  const bool alone = cut.parts == 1;
+  const int64_t enough = alone ? 1 << 17 : 1 << 15,
+                threads = spectrum.size * cut.parts < enough ? 1 : core::qel_serv_max_threads(),
+                teams = std::min(threads, cut.parts), members = alone && a.dims > 1 ? threads : 1;
   const core::Work<C> u(spectrum.size, 128), v(spectrum.size * teams, 128);
   const core::Work<char> work(spectrum.work_bytes * std::max(teams, members), 64);
   if (!u.data || !v.data || (spectrum.work_bytes && !work.data)) return no_memory;
 
   StridedArray<const T> reversed = a.u;
   reversed.reverse();
-  fill(spectrum, reversed, 0, members, u.data);
+  fill(spectrum, reversed, Sizes{}, members, u.data);
   spectrum.forward(u.data, work.data, members);
-  share(blocks, teams, [&](int64_t block, int64_t end, int64_t team) {
+  share(cut.parts, teams, [&](int64_t i, int64_t end, int64_t team) {
     C* const data = v.data + team * spectrum.size;
     char* const own = work.data + team * spectrum.work_bytes;
-    for (; block < end; ++block) {
-      const int64_t k = block * together, first = whole ? 0 : a.p[0] + a.q[0] * k;
-      fill(spectrum, a.v, first, members, data);
+    for (; i < end; ++i) {
+      const Part part = cut.part(a, i);
+      fill(spectrum, a.v, part.first, members, data);
       spectrum.forward(data, own, members);
       multiply(spectrum.size, u.data, data, members);
       spectrum.backward(data, own, members);
-      pick(spectrum, data, first, a, k, std::min(a.z.n[0], k + together), members);
+      pick(spectrum, data, a, part, members);
     }
   });
   last.reset(kept.exchange(last.release()));

@@ -98,18 +98,16 @@ int32_t check(const ConvTask& t, const Call& c) {
   return ok;
 }
 
-// Where direct sums are the faster road: a transform pays from some taps on for each element, and
-// when they are many enough to make up for its preparation.
+// Where direct sums are the faster road: for few taps, and where they are done before transforms
+// are prepared.
 template <class T>
 bool is_short(Problem<T> a, int32_t mode) {
-  a.crop_elements();
-  a.crop_taps(1);
-  const double elements =
-                   std::accumulate(a.q, a.q + max_dims, double(a.z.count()), std::multiplies()),
-               products = double(a.u.count()) * a.z.count();
   const bool one = a.dims == 1;
   if (mode == 2 && !one) return false;
-  return products < (one ? 64 : 100) * elements;
+  a.crop_elements();
+  a.crop_taps(1);
+  const double products = double(a.u.count()) * a.z.count();
+  return products < 2e5 || products < (one ? 60. : 90.) * a.v.count();
 }
 
 template <class S, class T>

@@ -1,7 +1,9 @@
 #pragma once
 
-// Products and solves with sparse matrices behind handles, shared among the threads, and what the
-// core library prepares for them.
+// Products, solves and smoothers for sparse matrices behind handles, shared among the threads, and
+// what is prepared for them. These are functions of libqel_core, while handles are made by
+// libqel_avx2 (kernel_api/sparse_handles.hpp): programs link both. None takes a matrix in
+// coordinates (status 6): convert it first.
 
 #include "core_api/function.hpp"
 #include "kernel_api/sparse.hpp"

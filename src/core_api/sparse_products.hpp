@@ -1,7 +1,8 @@
 #pragma once
 
 // Sums and dense products of sparse matrices behind handles, shared among the threads. The first
-// check that fails decides the status, and nothing has changed then.
+// check that fails decides the status, and nothing has changed then. Products whose result is
+// sparse are in kernel_api/sparse_products.hpp.
 
 #include "core_api/function.hpp"
 #include "kernel_api/sparse.hpp"

@@ -2,6 +2,11 @@
 
 #include "core_api/function.hpp"
 
+// For callers: how many threads a call may use from now on. 0, as at first, for as many as there
+// are processors that the process may use. A committed transform and a solver that is set up take
+// no more than they could have had then.
+QEL_CORE_FUNCTION(void, qel_core_set_threads, int32_t count)
+
 // Runs worker(i, n, record) for all i below n at the same time, so that they may wait for each
 // other. Returns a failure of one of them, else 0; -1 when so many threads cannot be had, and
 // nothing ran.

@@ -2,7 +2,8 @@
 
 // Batches of small matrices in compact storage: groups of 16, 32 or 64 bytes of lanes (formats 181,
 // 182, 183), the same element of all matrices of a group side by side, complex elements as their
-// real and then their imaginary lanes. Leading dimensions count such slots.
+// real and then their imaginary lanes. Leading dimensions count such slots. The last group is a
+// whole one, whatever the number of matrices.
 
 #include "base/types.hpp"
 #include "kernel_api/function.hpp"
@@ -16,7 +17,7 @@
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##geunpack_compact, int32_t layout, int64_t m,     \
                       int64_t n, T* const* a, int64_t lda, const qel::Real<T>* ap, int64_t ldap, \
                       int32_t format, int64_t matrices)                                          \
-  /* Whole groups only: round the number of matrices up to have the last ones computed. */       \
+  /* These two compute whole groups only: round the number of matrices up for the last ones. */  \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##gemm_compact, int32_t layout, int32_t transa,    \
                       int32_t transb, int64_t m, int64_t n, int64_t k, T alpha,                  \
                       const qel::Real<T>* a, int64_t lda, const qel::Real<T>* b, int64_t ldb,    \

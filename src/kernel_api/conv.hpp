@@ -1,9 +1,29 @@
 #pragma once
 
-// Convolution and correlation in one to seven dimensions. A task fixes all but the data. Arrays
-// have one entry per dimension, the fastest first; without strides, data are dense. A pointer names
-// the lowest element in memory: with a negative stride, element 0 is at the far end. Results may
-// take the place of either operand.
+// Convolution and correlation in one to seven dimensions. A task fixes all but the data, and serves
+// one call at a time.
+//
+// Convolutions add up r[k] = x[i] * y[k - i], for k from 0 to nx + ny - 2; correlations
+// r[k] = x[i] * y[i + k], for k from 1 - nx to ny - 1, without conjugates. The result has
+// z[j] = r[start + j * decimation] as far as its shape goes; without a start it begins with the
+// first r.
+//
+// Arrays have one entry per dimension, the fastest first; without strides, data are dense. A
+// pointer names the lowest element in memory: with a negative stride, element 0 is at the far end.
+// Results may take the place of either operand.
+//
+// Every call returns 0 or what is wrong:
+//   -4            no memory for a task
+//   -5            a null pointer to a task, a shape or a setting
+//   -2000         double data and single internal precision in one dimension
+//   -2001, -2800  no memory for the sums, or no transform for them
+//   -2211, -2212  a setting that does not exist, or is fixed
+//   -2230, -2240  an extension that cannot be copied, or released
+//   -2301         the number of dimensions
+//   -2302, -2303  a start outside of r, or a decimation that leads there or is below 1
+//   -2311 ...     the shape of x, -2312 of y, -2313 of z
+//   -2323         a stride of 0 in z
+//   -2331 ...     null data for x, -2332 for y, -2333 for z
 
 #include "kernel_api/function.hpp"
 

@@ -3,6 +3,17 @@
 // Fourier transforms. A caller makes a descriptor for a precision, a domain and lengths, changes
 // its settings, commits it, and computes through its two compute pointers. Both libraries read the
 // record.
+//
+// Forward transforms add up x[j] * exp(-2 pi i j k / n), backward ones the same with a plus, and
+// neither divides by n: set a scale for that.
+//
+// Lengths begin with the fastest dimension. New descriptors work in place, and step through both
+// sides as if each held as many elements as the lengths say. But n reals become n / 2 + 1 complex
+// values, as the others are their conjugates, and in place these need room for n + 2 reals. So real
+// transforms of several dimensions or in batches want steps of their own: give those of the reals
+// with set_forward_strides and those of the values with set_backward_strides, for both directions.
+// With the first steps a commit in place answers 3, and out of place the rows of values lie n
+// apart, which is more than a dense array has.
 
 #include "kernel_api/function.hpp"
 
@@ -40,9 +51,11 @@ enum DftCode : uint32_t {
   DFT_WORKSPACE_ALLOWED = 51,
   DFT_WORKSPACE_AVOIDED,  // none that grows with dense lines, unless they have a large prime factor
   DFT_NONE,
-  DFT_CCS,  // formats of packed reals
-  DFT_PACK,
-  DFT_PERM,
+  // Formats of packed reals: where the parts of values 0 to n / 2 lie. With odd n an imaginary part
+  // is the last. With two dimensions, columns of value 0 and n / 2 are packed in the same way.
+  DFT_CCS,   // re 0, 0, re 1, im 1, re 2, ... re n/2, 0
+  DFT_PACK,  // re 0, re 1, im 1, re 2, ... re n/2
+  DFT_PERM,  // re 0, re n/2, re 1, im 1, re 2, ...; with odd n as DFT_PACK
   DFT_DEFAULT_FORMAT
 };
 
@@ -104,9 +117,10 @@ struct DftDescriptor {
   DftArena* arena;  // the caller's memory; null for the core's
 };
 
-// All but `destroy` return 0, 1 without memory, or 3 for what cannot be. Arrays of strides have the
-// offset first. Whatever a setter changes, but for the tag and the thread limit, asks for a new
-// commit.
+// All but `destroy` return 0, 1 without memory, or 3 for what cannot be: settings that contradict
+// each other, steps of 0, rows that would overlap, or nobody who computes it. Commits answer 6 to
+// packed reals without a format or of more than two dimensions. Arrays of strides have the offset
+// first. Whatever a setter changes, but for the tag and the thread limit, asks for a new commit.
 struct DftMethods {
   using Plain = int32_t (*)(DftDescriptor*);
   using Get = int32_t (*)(const DftDescriptor*, int64_t*);
@@ -136,6 +150,8 @@ struct DftMethods {
 
 // ---- new descriptors; the handle changes only on success ----
 
+// They return 0, 1 without memory, 3 for no dimension, a length below 1 or more than 2^62 elements,
+// or 6 for more than seven dimensions.
 QEL_KERNEL_FUNCTION(int32_t, qel_dft_avx2_dfti_create_node, DftDescriptor** handle,
                     uint32_t precision, uint32_t domain, uint32_t rank, const int64_t* lengths,
                     DftArena* arena)

@@ -3,6 +3,20 @@
 // Poisson and Helmholtz problems, -div grad u + q u = f, on a rectangle, a box and a sphere. The
 // calls come in this order: init, commit, solve, free. All state is the caller's and serves one
 // call at a time. A new right-hand side needs a new commit, with state 9.
+//
+// An axis with n intervals has n + 1 nodes. f holds the right-hand side at all nodes, x the
+// fastest, and u after the solve. `sides` has a letter for each side, in the order ax, bx, ay, by,
+// az, bz: D where u is known, N where its slope is, P at both ends of a circle. The arrays bd_ax to
+// bd_bz have what is known there, at all nodes of the side in the order of f; slopes point outward.
+// Commit and solve get the same arrays. `reals` has to have 3 * (nx + ny + nz) + 14 elements.
+//
+// On a sphere f has np + 1 longitudes, from ap to bp, the fastest, and nt + 1 angles from the north
+// pole, from at to bt, in radians. The routines with sph_np solve a part of each circle, with u = 0
+// at its ends; those with sph_p whole circles, of which np has to be even. u is 0 at the first and
+// last angle, too, but for whole circles from pole to pole.
+//
+// The status is 0, or 1 for a warning: q < 0 at a commit, or a solution that is right up to a
+// constant, of which the mean is 0. Below 0 it is an error, and a message tells which.
 
 #include "kernel_api/trig.hpp"
 

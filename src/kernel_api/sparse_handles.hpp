@@ -1,9 +1,12 @@
 #pragma once
 
-// Handles for sparse matrices. A handle stands over the caller's arrays, which have to stay as they
-// are until it is destroyed, or `optimize` has put copies in their place. Indices count from
-// `base`, 0 or 1. The first check that fails decides the status, and nothing has changed then; a
-// handle that there was no memory for is null.
+// Handles for sparse matrices: made, converted, prepared and destroyed here. What computes with
+// them is in libqel_core (core_api/sparse.hpp) and in kernel_api/sparse_products.hpp.
+//
+// A handle stands over the caller's arrays, which have to stay as they are until it is destroyed.
+// `optimize` may put copies in their place: once `export` gives other arrays than the caller's,
+// these can be released. Indices count from `base`, 0 or 1. The first check that fails decides the
+// status, and nothing has changed then; a handle that there was no memory for is null.
 
 #include "kernel_api/function.hpp"
 #include "kernel_api/sparse.hpp"
@@ -14,6 +17,7 @@
 
 // ---- one routine for each type of values ----
 
+// Coordinates have to be converted before anything computes with them.
 #define QEL_SPARSE_CREATE_COO(T, Int)                                                              \
   QEL_SPARSE_HANDLE(Int) * out, uint32_t base, Int rows, Int columns, Int entries, const Int *row, \
       const Int *column, const T *values
@@ -44,10 +48,12 @@
   QEL_SPARSE_ROUTINE(p##_export_csr_##w, QEL_SPARSE_EXPORT(T, Int))                                \
   QEL_SPARSE_ROUTINE(p##_export_csc_##w, QEL_SPARSE_EXPORT(T, Int))                                \
   QEL_SPARSE_ROUTINE(p##_export_bsr_##w, QEL_SPARSE_EXPORT_BSR(T, Int))                            \
-  /* Changes the first entry that is stored at this place. */                                      \
+  /* Changes the first entry that is stored at this place. What `optimize` made is dropped: call   \
+     it again. */                                                                                  \
   QEL_SPARSE_ROUTINE(p##_set_value_##w, QEL_SPARSE_HANDLE(Int) a, Int row, Int column, T value)    \
   /* All values, in the order in which they are exported. `count` is their number or 0, `rows` and \
-     `columns` are null. Where the caller's array held the old ones, this one takes its place. */  \
+     `columns` are null. Where the caller's array held the old ones, this one takes its place.     \
+     Drops the hints, too. */                                                                      \
   QEL_SPARSE_ROUTINE(p##_update_values_##w, QEL_SPARSE_HANDLE(Int) a, Int count, const Int* rows,  \
                      const Int* columns, const T* values)
 QEL_SPARSE_SDCZ(VALUES)

@@ -1,10 +1,11 @@
 #pragma once
 
-// Argument lists of the kernels behind products and sums of sparse handles. Scalars and single
-// integers go by value. A kernel takes the rows from `first` to `last`, which count from 0; arrays
-// with a base are passed as they are, the others so that every stored index is right as it stands.
-// Work memory belongs to the thread: `marker` is negative for all columns before a call and -1
-// after; `passed` is 0 for all rows of the last factor, or as a call on earlier rows left it.
+// Products of sparse handles, at the end, and before them the argument lists of the kernels behind
+// these and behind sums. Scalars and single integers go by value. A kernel takes the rows from
+// `first` to `last`, which count from 0; arrays with a base are passed as they are, the others so
+// that every stored index is right as it stands. Work memory belongs to the thread: `marker` is
+// negative for all columns before a call and -1 after; `passed` is 0 for all rows of the last
+// factor, or as a call on earlier rows left it.
 
 #include "kernel_api/function.hpp"
 #include "kernel_api/sparse.hpp"
@@ -118,3 +119,18 @@ enum class SparseProductStage : uint32_t {
 #define QEL_SPARSE_SPMMD(T, Int)                                           \
   qel::sparse::SparseOp operation, qel::sparse::SparseMatrixHandle<Int>*a, \
       qel::sparse::SparseMatrixHandle<Int>*b, qel::sparse::MatrixLayout layout, T *c, Int ldc
+
+#define PRODUCTS(w, Int)                                                                           \
+  QEL_KERNEL_FUNCTION(qel::sparse::SparseStatus, qel_sparse_sp2m_##w##_avx2, QEL_SPARSE_SP2M(Int), \
+                      qel::sparse::SparseProductStage stage,                                       \
+                      qel::sparse::SparseMatrixHandle<Int>** c)                                    \
+  QEL_KERNEL_FUNCTION(qel::sparse::SparseStatus, qel_sparse_spmm_##w##_avx2, QEL_SPARSE_SPMM(Int)) \
+  QEL_KERNEL_FUNCTION(qel::sparse::SparseStatus, qel_sparse_syrk_##w##_avx2, QEL_SPARSE_SYRK(Int)) \
+  QEL_KERNEL_FUNCTION(qel::sparse::SparseStatus, qel_sparse_sypr_##w##_avx2, QEL_SPARSE_SYPR(Int))
+QEL_SPARSE_WIDTHS(PRODUCTS)
+#undef PRODUCTS
+#define DENSE_PRODUCT(w, Int, p, T)                                                 \
+  QEL_KERNEL_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_spmmd_##w##_avx2, \
+                      QEL_SPARSE_SPMMD(T, Int))
+QEL_SPARSE_SDCZ(DENSE_PRODUCT)
+#undef DENSE_PRODUCT

@@ -27,10 +27,9 @@ class Solution {
   bool is_singular() const {
     for (const Axis& a : axes_)
       if (a.low == dirichlet || a.high == dirichlet) return false;
-    // In single precision the square of a step would make every problem singular.
-    const T square = p_.scale() * p_.scale(), limit = p_.tolerance * square,
-            scaled = std::abs(p_.shape.sphere ? p_.q : p_.q * square);
-    return scaled < limit || (scaled == limit && !p_.shape.sphere);
+    const T q = std::abs(p_.q);
+    // A commit on a sphere has scaled q with the right-hand side.
+    return p_.shape.sphere ? q < p_.tolerance * p_.scale() * p_.scale() : q <= p_.tolerance;
   }
 
   // The code of what failed, or 0.

@@ -29,25 +29,33 @@ class Trig {
 
   dft::Status make(Kind kind, int64_t n, dft::Memory& memory) {
     const bool first_kind = kind == Kind::sine1 || kind == Kind::cosine1;
-    while (first_kind && n % (one_line ? 2 : 4) == 0 && n > (halvings_ ? 100 : 200))
+    while (first_kind && n > (halvings_ ? 100 : 200)) {
+      if (one_line && n % 4 == 2) apart_ = distance_of_knots(n / 2);
+      if (apart_ || n % (one_line ? 2 : 4)) break;
       n /= 2, ++halvings_;
+    }
     kind_ = kind, n_ = n;
     splits_ = one_line && first_kind && n % 2 && n > 100;
     const int64_t circle = first_kind ? 2 * n : 4 * n;
     Turn* const turns = memory.take<Turn>(n / 2 + 1);
     halves_ = memory.take<Trig>(halvings_);
-    if (!turns || !halves_) return dft::no_memory;
+    knots_ = apart_ ? memory.take<Trig>(1) : nullptr;
+    if (!turns || !halves_ || (apart_ && !knots_)) return dft::no_memory;
     for (int64_t k = 0; k <= n / 2; ++k)
       turns[k] = {T(dft::cosine(k, circle)), T(dft::sine(k, circle))};
     turns_ = turns;
     for (int i = halvings_; i-- > 0; n *= 2)
       if (const auto status = (new (halves_ + i) Trig)->make(Kind::cosine2, n, memory))
         return status;
+    if (knots_)
+      if (const auto status = (new (knots_) Trig)->make(Kind::cosine2, n_ / 2 / apart_, memory))
+        return status;
     return splits_ ? make_line(n_, memory, &both_) : harmonics_.make(n_, memory);
   }
   size_t work_bytes() const {
-    const size_t own =
+    size_t own =
         splits_ ? both_bytes() + both_.work_bytes : values_bytes() + harmonics_.work_bytes();
+    if (knots_) own = knots_bytes() + std::max(own, knots_bytes() + knots_->work_bytes());
     return halvings_ ? rest_bytes() + std::max(own, halves_->work_bytes()) : own;
   }
 
@@ -133,9 +141,15 @@ class Trig {
   }
   template <class In, class Out>
   void sums(void* work, const In& in, const Out& out) const {
-    if constexpr (one_line)
+    const V* knots = nullptr;
+    if constexpr (one_line) {
       if (splits_) return split(work, in, out);
-    kind_ == Kind::sine1 ? sine1(work, in, out) : cosine1(work, in, out);
+      if (knots_) {
+        knots = find_knots(work, in);
+        work = static_cast<char*>(work) + knots_bytes();
+      }
+    }
+    kind_ == Kind::sine1 ? sine1(knots, work, in, out) : cosine1(knots, work, in, out);
   }
   size_t rest_bytes() const { return ((halves_->n_ + 1) * sizeof(V) + 63) / 64 * 64; }
 
@@ -166,6 +180,44 @@ class Trig {
   }
   size_t both_bytes() const { return (n_ * sizeof(C) + 63) / 64 * 64; }
 
+  // With n / 2 odd, and apart_ one of its factors, every apart_-th odd result comes from a short
+  // transform of folded values. Sums begin at these knots, and run half way to the next.
+  static int64_t distance_of_knots(int64_t half) {
+    for (const int64_t apart : {9, 7, 5, 11, 13, 3, 17, 19, 23, 29, 31})  // by digits and time
+      if (half % apart == 0) return apart;
+    return 0;
+  }
+  template <class In>
+  const V* find_knots(void* work, const In& in) const {
+    V* const knots = static_cast<V*>(work);
+    const int64_t n = n_, middle = n / 2;
+    if (kind_ == Kind::cosine1) {
+      transform_folded(work, [&](int64_t k) { return -in(n - k) + in(k); });
+    } else {
+      transform_folded(work, [&](int64_t k) { return in(middle - k) + in(middle + k); });
+      for (int64_t k = apart_ / 2 % 2 ? 0 : 1; k < knots_->n_; k += 2) knots[k] = -knots[k];
+    }
+    return knots;
+  }
+  // value(k) is the amplitude of the cosine k, 0 <= k < n / 2.
+  template <class Value>
+  void transform_folded(void* work, const Value& value) const {
+    const int64_t m = knots_->n_;
+    V* const knots = static_cast<V*>(work);
+    V* const folded = reinterpret_cast<V*>(static_cast<char*>(work) + knots_bytes());
+    for (int64_t k = 0; k < m; ++k) folded[k] = value(k);
+    for (int64_t fold = 2 * m; fold < n_ / 2; fold += 2 * m) {
+      const T sign = fold % (4 * m) ? -1 : 1;
+      folded[0] = folded[0] + 2 * sign * value(fold);
+      for (int64_t k = 1; k < m; ++k)
+        folded[k] = folded[k] + sign * (value(fold - k) + value(fold + k));
+    }
+    knots_->cosine3(
+        reinterpret_cast<char*>(folded) + knots_bytes(), [=](int64_t k) { return folded[k]; },
+        [=](int64_t k, const V& v) { knots[k] = v; });
+  }
+  size_t knots_bytes() const { return (knots_->n_ * sizeof(V) + 63) / 64 * 64; }
+
   struct Turn {
     T c, s;
   };
@@ -184,6 +236,7 @@ class Trig {
   // by parts of 8: that rounds less, and a part need not wait for the one before.
   template <class Next, class Take>
   static void running_sum(V first, int64_t last, const Next& next, const Take& take) {
+    take(0, first);
     const auto add = [&](int64_t m, int64_t count) {
       V part{};
       for (int64_t i = m; i < m + count; ++i) part = part + next(i), take(i, first + part);
@@ -193,54 +246,75 @@ class Trig {
     for (; m + 7 <= last; m += 8) add(m, 8);
     add(m, last + 1 - m);
   }
+  // The same sums, if those at the knots are known.
+  template <class Next, class Take>
+  void sums_from_knots(const V* knots, const Next& next, const Take& take) const {
+    const int64_t half = apart_ / 2;
+    for (int64_t k = 0, m = half; k < knots_->n_; ++k, m += apart_) {
+      if (k) next(m - half);  // for what else it does
+      V up = knots[k], down = up;
+      take(m, up);
+      for (int64_t i = 1; i <= half; ++i) {
+        down = down - next(m - i + 1), take(m - i, down);
+        up = up + next(m + i), take(m + i, up);
+      }
+    }
+  }
 
   // 2 sum f[j] sin(pi j k / n)
   template <class In, class Out>
-  void sine1(void* work, const In& in, const Out& out) const {
+  void sine1(const V* knots, void* work, const In& in, const Out& out) const {
     V* const x = static_cast<V*>(work);
     const int64_t n = n_;
     const Turn* const turns = turns_;
     x[0] = V{};
+#pragma GCC ivdep
     for (int64_t k = 1; 2 * k <= n; ++k) {
       const V a = in(k), b = in(n - k), sum = 2 * turns[k].s * (a + b), difference = a - b;
       x[k] = sum + difference, x[n - k] = sum - difference;
     }
     analysed(work);
-    const V half = T(.5) * x[0];
-    out(1, half);
     const auto next = [&](int64_t m) {
       const Wave<V> w = harmonics_.wave(x, m);
       out(2 * m, w.sine);
       return w.cosine;
     };
-    running_sum(half, n / 2 - 1, next, [&](int64_t m, const V& sum) { out(2 * m + 1, sum); });
+    const auto take = [&](int64_t m, const V& sum) { out(2 * m + 1, sum); };
+    if (knots) return sums_from_knots(knots, next, take);
+    running_sum(T(.5) * x[0], n / 2 - 1, next, take);
     if (n % 2) next(n / 2);
   }
 
   // f[0] + (-1)^k f[n] + 2 sum f[j] cos(pi j k / n)
   template <class In, class Out>
-  void cosine1(void* work, const In& in, const Out& out) const {
+  void cosine1(const V* knots, void* work, const In& in, const Out& out) const {
     V* const x = static_cast<V*>(work);
     const int64_t n = n_;
     const Turn* const turns = turns_;
     const V first = in(0), last = in(n);
-    V odd = first - last;
     x[0] = first + last;
-    for (int64_t k = n / 2; k > 0; --k) {
+    const auto fold = [&](int64_t k) {
       const V a = in(k), b = in(n - k), sum = a + b, difference = T(2) * (a - b);
       const V turned = turns[k].s * difference;
-      odd = odd + turns[k].c * difference;
       x[k] = sum - turned, x[n - k] = sum + turned;
+      return difference;
+    };
+    V odd = first - last;
+    if (knots) {
+#pragma GCC ivdep
+      for (int64_t k = 1; k <= n / 2; ++k) fold(k);
+    } else {
+      for (int64_t k = n / 2; k > 0; --k) odd = odd + turns[k].c * fold(k);
     }
     analysed(work);
     out(0, x[0]);
-    out(1, odd);
     const auto next = [&](int64_t m) {
       const Wave<V> w = harmonics_.wave(x, m);
       out(2 * m, w.cosine);
       return w.sine;
     };
-    running_sum(odd, (n - 1) / 2, next, [&](int64_t m, const V& sum) { out(2 * m + 1, sum); });
+    const auto take = [&](int64_t m, const V& sum) { out(2 * m + 1, sum); };
+    knots ? sums_from_knots(knots, next, take) : running_sum(odd, (n - 1) / 2, next, take);
     if (n % 2 == 0) next(n / 2);
   }
 
@@ -321,6 +395,8 @@ class Trig {
   Harmonics<V> harmonics_;
   int halvings_ = 0;
   Trig* halves_;
+  int64_t apart_ = 0;
+  Trig* knots_;  // null without any
 };
 
 }  // namespace qel::pde

@@ -91,6 +91,23 @@ constexpr SumPlan slice_row_order() {
   return std::same_as<T, double> ? in_lanes<T>(8) : fours;
 }
 
+// Calls take(column, value) for the entries of a row, one at a time: where rows differ in length,
+// the processor guesses the end of an unrolled loop wrongly more often.
+template <class T, class Int>
+struct InTurn {
+  const T* value;
+  const Int *column, *begin, *end;
+  explicit InTurn(const Csr<T, Int>& a)
+      : value(a.value - *a.origin), column(a.column - *a.origin), begin(a.begin), end(a.end) {
+    asm("" : "+r"(value), "+r"(column));  // or the origin would be taken off for every row
+  }
+  template <class Take>
+  [[gnu::always_inline]] void operator()(int64_t r, const Take& take) const {
+#pragma GCC unroll 1
+    for (int64_t i = begin[r], last = end[r]; i < last; ++i) take(column[i], value[i]);
+  }
+};
+
 // Fetches as many lines of the rows to come as this one fills. Upwards the processor does not.
 template <class T, class Int>
 [[gnu::always_inline]] inline void fetch_next(const Row<T, Int>& row, bool upwards) {
@@ -113,20 +130,40 @@ template <SumPlan order, bool from_end = false, class T, class Int>
       });
 }
 
-// Rows are short: their products reach the sum sooner as single numbers than through a register.
+// Rows are short: their products reach the sum sooner as single numbers than through a register,
+// and the last three without a loop.
+template <bool backwards, class Take>
+[[gnu::always_inline]] inline void take_few(int64_t count, const Take& take) {
+  if (backwards && count > 2) take(2);
+  if (backwards && count > 1) take(1);
+  if (count > 0) take(0);
+  if (!backwards && count > 1) take(1);
+  if (!backwards && count > 2) take(2);
+}
 // This is `fours`, or the same with the rest forwards.
 template <bool backwards, std::floating_point T, class Int>
-[[gnu::always_inline]] inline T subtract_fours(const Row<T, Int>& row, const T* x, T left) {
-  const auto product = [&](int64_t i) __attribute__((always_inline)) {
+[[gnu::always_inline]] inline T subtract_fours(Row<T, Int> row, const T* x, T left) {
+  const auto product = [&](int i) __attribute__((always_inline)) {
     return row.value[i] * x[row.column[i]];
   };
-  int64_t i = 0;
-  for (; i + 4 <= row.count; i += 4)
-    left -= (product(i) + product(i + 2)) + (product(i + 1) + product(i + 3));
-  for (const int64_t taken = i; i < row.count; ++i) {
-    const int64_t at = backwards ? taken + row.count - 1 - i : i;
-    left = fnma(row.value[at], x[row.column[at]], left);
-  }
+  for (; row.count >= 4; row.value += 4, row.column += 4, row.count -= 4)
+    left -= (product(0) + product(2)) + (product(1) + product(3));
+  take_few<backwards>(
+      row.count, [&](int i) __attribute__((always_inline)) {
+        left = fnma(row.value[i], x[row.column[i]], left);
+      });
+  return left;
+}
+// in_lanes<T>(8)
+template <bool from_end, std::floating_point T, class Int>
+[[gnu::always_inline]] inline T subtract_eights(Row<T, Int> row, const T* x, T left) {
+  if (row.count >= 8) return subtract<in_lanes<T>(8), from_end>(row, x, left);
+  const auto take = [&](int64_t i) __attribute__((always_inline)) {
+    left -= row.value[i] * x[row.column[i]];
+  };
+  for (; row.count > 3; --row.count)
+    from_end ? take(row.count - 1) : (take(0), void(++row.value), void(++row.column));
+  take_few<from_end>(row.count, take);
   return left;
 }
 

@@ -55,13 +55,15 @@ template <bool by_columns, Order how, bool mirrored, class T, class Int>
   else
     scale(last - first + 1, rows, beta, c + (first - 1), ldc);
   const int64_t skip = v.base * (by_columns ? 1 : ldb), skip_c = v.base * (by_columns ? 1 : ldc);
-  for_panels<by_columns, 4, true, block>({0, a.count}, {first - 1, last}, b - skip, ldb, c - skip_c,
-                                         ldc, [&]<int count>(Range some, auto x, auto y) {
-                                           const Coo<T, Int> part{
-                                               a.value + some.begin, a.row + some.begin,
-                                               a.column + some.begin, some.end - some.begin};
-                                           add_matrix<how, mirrored, count>(v, part, alpha, x, y);
-                                         });
+  const auto add = [&]<int count>(Range some, auto x, auto y) {
+    const Coo<T, Int> part{a.value + some.begin, a.row + some.begin, a.column + some.begin,
+                           some.end - some.begin};
+    add_matrix<how, mirrored, count>(v, part, alpha, x, y);
+  };
+  for_groups<by_columns>(a, a.count, {first - 1, last}, [&](Range columns) {
+    for_panels<by_columns, 4, true, block>({0, a.count}, columns, b - skip, ldb, c - skip_c, ldc,
+                                           add);
+  });
   if (!has_identity(v)) return;
   if (by_columns)
     for (int64_t j = first - 1; j < last; ++j) add_identity(*m, alpha, b + j * ldb, c + j * ldc);

@@ -20,6 +20,22 @@ struct Coo {
   int64_t count;
 };
 
+// How far apart neighbours in the list are, by a sample of them.
+template <class T, class Int>
+int64_t reach(const Coo<T, Int>& a, int64_t count) {
+  constexpr int64_t samples = 16, length = 16;
+  int64_t sum = 0;
+  for (int64_t i = 0; i < samples && count >= samples * length; ++i) {
+    const auto spread = [&](const Int* index) {
+      const Int* const from = index + count / samples * i;
+      const auto [low, high] = std::minmax_element(from, from + length);
+      return int64_t{*high} - *low;
+    };
+    sum += std::max(spread(a.row), spread(a.column));
+  }
+  return sum / samples;
+}
+
 // How alpha, a value and an element of x meet. Who leads a complex product can be seen in the last
 // bit of its imaginary part.
 struct Order {

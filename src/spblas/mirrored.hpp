@@ -61,7 +61,7 @@ template <SumPlan order, int count, bool one = false, class T, class Int, class 
     const Int own = r + base;
     const auto counted = triangle(own);
     fetch_row_ahead<count>(a, r, rows.all, x);
-    Part sum[count], waiting[3][count];
+    Part sum[count];
 #pragma GCC unroll 8
     for (int p = 0; p < count; ++p)
       sum[p] = overwrite ? Part{} : scaled(load<Part>(y.at(r, p)), splat<Part>(beta));
@@ -85,6 +85,7 @@ template <SumPlan order, int count, bool one = false, class T, class Int, class 
     if constexpr (sums > 0)
       if (row.count >= round.step) {
         whole = row.count - row.count % round.step;
+        Part waiting[3][count]{};
         for (int s = 0;;) {
           const int first = s % round.accumulators * round.lanes + s / round.accumulators;
           add.template operator()<true>(first, whole, sums);

@@ -209,14 +209,79 @@ inline Half<T, Int> half(Row<T, Int> row, Int own, bool upper) {
   return {row, diagonal};
 }
 
-// x(r) := (x(r) - sum) / diagonal. Many columns multiply by 1 / diagonal, formed once for a row.
-template <SumPlan order, Columns columns, bool conjugated, int count, class T, class Int,
-          class Panel>
-[[gnu::noinline]] void solve_by_rows(Range rows, const Csr<T, Int>& a, TriangleRule t, Panel x) {
+// One vector goes x(r) := (x(r) - sum) / diagonal, row after row. The last term of a sum mostly
+// holds what was just solved, which stays in a register: from memory it would come later.
+
+// Entries join the sum in turn up to the diagonal.
+template <bool conjugated, class T, class Int, class Panel>
+[[gnu::noinline]] void solve_lower(Csr<T, Int> a, TriangleRule t, Panel x) {
   using Part = typename Panel::Part;
   constexpr bool value_leads = std::same_as<Real<T>, float> || !conjugated;
-  // The row before, which the next one mostly waits for: from memory it would come later.
-  Part before[count] = {};
+  const T* const value = a.value - *a.origin;
+  const Int* const columns = a.column - *a.origin;
+  Part solved{};
+  for (int64_t r = 0; r < t.m; ++r) {
+    const Int own = r + t.base;
+    const int64_t end = a.end[r];
+    int64_t i = a.begin[r];
+    Part sum{};
+    const auto add = [&](Part other) {
+      const Part factor = splat<Part>(conjugated ? conj(value[i]) : value[i]);
+      sum = value_leads ? add_product<true>(sum, factor, other)
+                        : add_product<true>(sum, other, factor);
+    };
+#pragma GCC unroll 4  // rolled up, its end is hard to predict, depending on the address
+    for (; i < end; ++i) {
+      const Int column = columns[i];
+      if (column >= own - 1) [[unlikely]] {
+        if (column >= own) break;
+        add(solved);
+      } else {
+        add(load<Part>(x.at(column, 0)));
+      }
+    }
+    const T diagonal = i < end && columns[i] == own ? value[i] : T{};
+    solved = load<Part>(x.at(own, 0)) - sum;
+    if (!t.unit) solved = quotient(solved, conjugated ? conj(diagonal) : diagonal);
+    store(x.at(own, 0), solved);
+  }
+}
+
+// Short sums begin with the last entry, long ones go in lanes.
+template <SumPlan order, bool conjugated, class T, class Int, class Panel>
+[[gnu::noinline]] void solve_upper(Csr<T, Int> a, TriangleRule t, Panel x) {
+  using Part = typename Panel::Part;
+  Part solved{};
+  for (int64_t r = t.m - 1; r >= 0; --r) {
+    const Int own = r + t.base;
+    const auto [beside, diagonal] = half(a[r], own, true);
+    Part sum{};
+    if (beside.count >= lanes_from<T>(Columns::one, order)) {
+      sum = splat<Part>(row_sum<order, conjugated>(beside, x.at(0, 0)));
+    } else {
+      const auto add = [&](int64_t i, Part other) {
+        const T value = beside.value[i];
+        sum = add_product<false>(sum, other, splat<Part>(conjugated ? conj(value) : value));
+      };
+      const bool next = beside.count > 0 && beside.column[0] == own + 1;
+      for (int64_t i = beside.count - 1; i >= next; --i) {
+        add(i, load<Part>(x.at(beside.column[i], 0)));
+        asm volatile("");  // or the compiler forms the products in a vector, which would wait
+      }
+      if (next) add(0, solved);
+    }
+    solved = load<Part>(x.at(own, 0)) - sum;
+    if (!t.unit) solved = quotient(solved, conjugated ? conj(diagonal) : diagonal);
+    store(x.at(own, 0), solved);
+  }
+}
+
+// The same for many columns, which multiply by 1 / diagonal, formed once for a row.
+template <SumPlan order, Columns columns, bool conjugated, int count, class T, class Int,
+          class Panel>
+[[gnu::noinline]] void solve_by_rows(Range rows, Csr<T, Int> a, TriangleRule t, Panel x) {
+  using Part = typename Panel::Part;
+  constexpr bool value_leads = std::same_as<Real<T>, float> || !conjugated;
   for (int64_t k = rows.begin; k < rows.end; ++k) {
     const int64_t r = t.upper ? t.m - 1 - k : k;
     const Int own = r + t.base;
@@ -226,60 +291,26 @@ template <SumPlan order, Columns columns, bool conjugated, int count, class T, c
       const auto [beside, stored] = half(a[r], own, true);
       diagonal = stored;
       if (beside.count >= lanes_from<T>(columns, order)) {
-        if constexpr (columns == Columns::one) {
-          sums[0] = splat<Part>(row_sum<order, conjugated>(beside, x.at(0, 0)));
-        } else {
-          Part total[count];
-          sum_in_lanes<order, conjugated>(beside, x, total);
+        Part total[count];
+        sum_in_lanes<order, conjugated>(beside, x, total);
 #pragma GCC unroll 8
-          for (int p = 0; p < count; ++p) sums[p] = total[p];
-        }
-      } else if constexpr (columns == Columns::one) {
-        // What was solved last comes last into the sum, which need not wait for it. The empty
-        // statement keeps the compiler from forming the products in a vector, which would wait.
-        const bool next = k > rows.begin && beside.count > 0 && beside.column[0] == own + 1;
-        for (int64_t i = beside.count - 1; i >= next; --i) {
-          add_terms<false, false, conjugated>(beside, i, i + 1, 1, x, sums);
-          asm volatile("");
-        }
-        if (next)
-          sums[0] =
-              add_product<false>(sums[0], before[0],
-                                 splat<Part>(conjugated ? conj(beside.value[0]) : beside.value[0]));
+        for (int p = 0; p < count; ++p) sums[p] = total[p];
       } else {
         add_terms<false, false, conjugated>(beside, 0, beside.count, 1, x, sums);
       }
     } else {
       const Row<T, Int> row = a[r];
       int64_t i = 0;
-      if constexpr (columns == Columns::one) {
-        for (; i < row.count && row.column[i] < own - 1; ++i)
-          add_terms<true, value_leads, conjugated>(row, i, i + 1, 1, x, sums);
-        if (i < row.count && row.column[i] == own - 1 && k > rows.begin) {
-          const Part value = splat<Part>(conjugated ? conj(row.value[i]) : row.value[i]);
-          sums[0] = value_leads ? add_product<true>(sums[0], value, before[0])
-                                : add_product<true>(sums[0], before[0], value);
-          ++i;
-        }
-      }
       for (; i < row.count && row.column[i] < own; ++i)
         add_terms<true, value_leads, conjugated>(row, i, i + 1, 1, x, sums);
       if (i < row.count && row.column[i] == own) diagonal = row.value[i];
     }
-    if (conjugated) diagonal = conj(diagonal);
-    Part inverse{};
-    if (columns != Columns::one && !t.unit) inverse = splat<Part>(quotient(T{1}, diagonal));
+    const Part inverse =
+        t.unit ? Part{} : splat<Part>(quotient(T{1}, conjugated ? conj(diagonal) : diagonal));
 #pragma GCC unroll 8
     for (int p = 0; p < count; ++p) {
-      Part solved = load<Part>(x.at(own, p)) - sums[p];
-      if (!t.unit) {
-        if constexpr (columns == Columns::one)
-          solved = quotient(solved, diagonal);
-        else
-          solved = scaled(solved, inverse);
-      }
-      store(x.at(own, p), solved);
-      before[p] = solved;
+      const Part rest = load<Part>(x.at(own, p)) - sums[p];
+      store(x.at(own, p), t.unit ? rest : scaled(rest, inverse));
     }
   }
 }
@@ -326,43 +357,43 @@ template <bool fours, int count, class T, class Int, class Panel>
 }
 
 // x(r) /= diagonal, and its multiples leave the rows that come later.
-template <int count, class T, class Int, class Panel>
-[[gnu::noinline]] void solve_by_columns(Range rows, const Csr<T, Int>& a, TriangleRule t,
-                                        Fours fours, Panel x) {
-  using Part = typename Panel::Part;
-  if constexpr (count == 1 && std::same_as<Panel, SeparateColumns<T>> && !Complex<T>) {
-    // What reaches the row that comes next stays in a register: from memory it would come later.
-    const Int step = t.upper ? 1 : -1;
-    T next{};
-    bool known = false;
-    for (int64_t k = rows.begin; k < rows.end; ++k) {
-      const int64_t r = t.upper ? k : t.m - 1 - k;
-      const Int own = r + t.base;
-      auto [beside, diagonal] = half(a[r], own, t.upper);
-      T solved = known ? next : *x.at(own, 0);
-      if (!t.unit) solved /= diagonal;
-      if (!t.unit || known) *x.at(own, 0) = solved;
-      const T factor[1] = {-solved};
-      const int64_t near = t.upper ? 0 : beside.count - 1;
-      known = k + 1 < rows.end && beside.count > 0 && beside.column[near] == own + step &&
-              !(beside.count > 1 && beside.column[near + step] == own + step);
-      if (known) {
-        next = fma(beside.value[near], factor[0], *x.at(own + step, 0));
-        if (t.upper) ++beside.value, ++beside.column;
-        --beside.count;
-      }
-      const T* const value = beside.value;
-      const Int* const column = beside.column;
-      T* const y = x.at(0, 0);
-      if (t.upper)
-        for (int64_t i = 0; i < beside.count; ++i)
-          y[column[i]] = fma(factor[0], value[i], y[column[i]]);
-      else
-        for (int64_t i = beside.count - 1; i >= 0; --i)
-          y[column[i]] = fma(factor[0], value[i], y[column[i]]);
+//
+// One real vector: where the row that comes next is among them, what is left of it stays in a
+// register.
+template <bool upper, class T, class Int>
+[[gnu::noinline]] void solve_vector_by_columns(Range rows, Csr<T, Int> a, TriangleRule t, T* x) {
+  constexpr int step = upper ? 1 : -1;
+  T next{};
+  bool known = false;
+  for (int64_t k = rows.begin; k < rows.end; ++k) {
+    const int64_t r = upper ? k : t.m - 1 - k;
+    const Int own = r + t.base;
+    const auto [beside, diagonal] = half(a[r], own, upper);
+    T solved = known ? next : x[own];
+    if (!t.unit) solved /= diagonal;
+    x[own] = solved;
+    const T* value = upper ? beside.value : beside.value + beside.count - 1;
+    const Int* column = upper ? beside.column : beside.column + beside.count - 1;
+    int64_t count = beside.count;
+    known = k + 1 < rows.end && count > 0 && *column == own + step &&
+            (count == 1 || column[step] != own + step);
+    if (known) {
+      next = fma(-solved, *value, x[own + step]);
+      --count, value += step, column += step;
     }
-    return;
+#pragma GCC unroll 4
+    for (; count > 0; --count, value += step, column += step)
+      x[*column] = fma(-solved, *value, x[*column]);
   }
+}
+
+template <int count, class T, class Int, class Panel>
+[[gnu::noinline]] void solve_by_columns(Range rows, Csr<T, Int> a, TriangleRule t, Fours fours,
+                                        Panel x) {
+  using Part = typename Panel::Part;
+  if constexpr (count == 1 && std::same_as<Panel, SeparateColumns<T>> && !Complex<T>)
+    return t.upper ? solve_vector_by_columns<true>(rows, a, t, x.first)
+                   : solve_vector_by_columns<false>(rows, a, t, x.first);
   for (int64_t k = rows.begin; k < rows.end; ++k) {
     const int64_t r = t.upper ? k : t.m - 1 - k;
     const Int own = r + t.base;
@@ -392,8 +423,7 @@ template <int count, class T, class Int, class Panel>
 
 // x(r) := (alpha / diagonal) * x(r)
 template <int count, class T, class Int, class Panel>
-[[gnu::noinline]] void solve_diagonal(Range rows, const Csr<T, Int>& a, TriangleRule t, T alpha,
-                                      Panel x) {
+[[gnu::noinline]] void solve_diagonal(Range rows, Csr<T, Int> a, TriangleRule t, T alpha, Panel x) {
   using Part = typename Panel::Part;
   for (int64_t r = rows.begin; r < rows.end; ++r) {
     const T stored = half(a[r], Int(r + t.base), true).diagonal;

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <complex>
+#include <functional>
+#include <numeric>
 #include <vector>
 
 #include "core_api/memory.hpp"
@@ -172,16 +174,19 @@ TYPED_TEST(Convolution, IsThePlainSum) {
     compare<TypeParam>(tasks, tasks.task(1, i % 3 ? 300 : 2500, 2 * (i % 2)));
 }
 
-// Large enough for several threads: blocks in one dimension, rows in two.
+// Large enough for several threads, which share blocks, tiles, or the rows of a volume.
 TYPED_TEST(Convolution, IsTheSameOnManyThreads) {
   using T = TypeParam;
   Tasks tasks;
   const WithThreads five(5);
-  for (Task t :
-       {Task{1, 1, {100}, {60000}, {60099}}, Task{2, 1, {12, 13}, {300, 200}, {311, 212}}}) {
-    const int64_t last = t.dims() - 1, nx = t.x[0] * (last ? t.x[1] : 1),
-                  ny = t.y[0] * (last ? t.y[1] : 1), nz = t.z[0] * (last ? t.z[1] : 1);
-    const auto x = tasks.small_integers<T>(nx), y = tasks.small_integers<T>(ny);
+  for (Task t : {Task{1, 1, {100}, {60000}, {60099}}, Task{2, 1, {12, 13}, {500, 400}, {511, 412}},
+                 Task{1, 1, {12, 13}, {500, 700}, {490, 230}, {17, 20}, {1, 3}},
+                 Task{1, 1, {3, 2, 4}, {64, 66, 65}, {66, 67, 68}}}) {
+    const auto count = [](const Ints& n) {
+      return std::accumulate(n.begin(), n.end(), int64_t{1}, std::multiplies());
+    };
+    const int64_t nx = count(t.x), nz = count(t.z);
+    const auto x = tasks.small_integers<T>(nx), y = tasks.small_integers<T>(count(t.y));
     Array<T> direct(nz), fft(nz);
     ASSERT_EQ(execute<T>(t, x.data(), nullptr, y.data(), nullptr, direct.data(), nullptr), 0);
     t.mode = 2;
@@ -450,6 +455,24 @@ TEST(ConvolutionTask, CopiesAndReleasesItsExtension) {
   task->extension_free = nullptr;
   EXPECT_EQ(qel_conv_avx2_deletetask(&task), -2240);
   EXPECT_EQ(qel_core_live_blocks(), before);
+}
+
+// A task keeps its transforms. Another start leaves other lengths to transform.
+TEST(ConvolutionTask, IsExecutedAgainAfterAChange) {
+  Tasks tasks;
+  const Task first{1, 2, {9, 12}, {30, 20}, {16, 15}, {0, 0}},
+      second{1, 2, {9, 12}, {30, 20}, {16, 15}, {8, 11}};
+  const auto x = tasks.small_integers<double>(108), y = tasks.small_integers<double>(600);
+  ConvTask* task = make<double>(first);
+  for (const Task& t : {first, first, second, first}) {
+    Array<double> z(240), expected(240);
+    ASSERT_EQ(qel_conv_avx2_edittask(task, 5, t.start.data()), 0);
+    ASSERT_EQ(qel_conv_avx2_exec(task, x.data(), nullptr, y.data(), nullptr, z.data(), nullptr), 0);
+    ASSERT_EQ(execute<double>(t, x.data(), nullptr, y.data(), nullptr, expected.data(), nullptr),
+              0);
+    EXPECT_EQ(z, expected);
+  }
+  EXPECT_EQ(qel_conv_avx2_deletetask(&task), 0);
 }
 
 TEST(ConvolutionTask, LeavesNothingBehindWithoutMemory) {

@@ -3,8 +3,11 @@
 #include "tests/support/core.hpp"
 
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
 
+#include <atomic>
 #include <fstream>
 #include <thread>
 #include <vector>
@@ -13,6 +16,7 @@
 #include "core_api/memory.hpp"
 #include "core_api/mode.hpp"
 #include "core_api/sync.hpp"
+#include "core_api/threads.hpp"
 
 namespace qel::test {
 namespace {
@@ -82,6 +86,56 @@ TEST(Memory, refuses_the_nth_allocation_on_request) {
               EXPECT_EQ(qel_serv_check_ptr_and_warn(nullptr, "DGEMM"), 1);
             }).find("DGEMM"),
             std::string::npos);
+}
+
+// Whether the work succeeds in the child of a fork, within ten seconds.
+template <class Work>
+bool in_child(Work work) {
+  const pid_t child = fork();
+  if (!child) {
+    alarm(10);
+    _exit(work() ? 0 : 1);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  return status == 0;
+}
+
+// So that all of them have to be there.
+int32_t wait_for_all(int64_t, int64_t n, void* arrived) {
+  auto& count = *static_cast<std::atomic<int64_t>*>(arrived);
+  for (++count; count < n;) std::this_thread::yield();
+  return 0;
+}
+bool run_together() {
+  std::atomic<int64_t> arrived = 0;
+  return qel_serv_run_threads(4, wait_for_all, &arrived) == 0;
+}
+
+// The other threads of the parent are not there, even if one of them was busy with a lock.
+TEST(Child, computes_like_its_parent) {
+  EXPECT_TRUE(run_together());
+#ifndef __SANITIZE_ADDRESS__  // whose own lock a child may find held
+  const std::jthread busy([](std::stop_token stop) {
+    while (!stop.stop_requested()) qel_serv_deallocate(qel_serv_allocate(1 << 20, 64));
+  });
+#endif
+  for (int i = 0; i < 30; ++i)
+    ASSERT_TRUE(in_child([] {
+      void* const block = qel_serv_allocate(1 << 20, 64);
+      qel_serv_deallocate(block);
+      return block && run_together();
+    }));
+}
+
+TEST(Child, uses_the_processors_that_it_may) {
+  EXPECT_GE(qel_serv_max_threads(), 1);
+  EXPECT_TRUE(in_child([] {
+    cpu_set_t one;
+    CPU_ZERO(&one);
+    CPU_SET(sched_getcpu(), &one);
+    return sched_setaffinity(0, sizeof one, &one) == 0 && qel_serv_max_threads() == 1;
+  }));
 }
 
 TEST(Mode, answers_both_queries_from_one_word) {

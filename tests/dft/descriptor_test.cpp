@@ -123,6 +123,11 @@ TEST(Descriptor, says_what_cannot_be_served) {
   } cases[] = {
       {"placement", DFT_COMPLEX, {8}, [](DftConfig& c) { c.placement = 45; }, 3},
       {"storage", DFT_COMPLEX, {8}, [](DftConfig& c) { c.complex_storage = 40; }, 3},
+      {"more dimensions than a record has",
+       DFT_COMPLEX,
+       {8},
+       [](DftConfig& c) { c.rank = 1 << 30; },
+       3},
       {"an order that results may have",
        DFT_COMPLEX,
        {8},

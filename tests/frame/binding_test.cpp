@@ -3,6 +3,7 @@
 // path.
 
 #include <dlfcn.h>
+#include <errno.h>
 #include <gtest/gtest.h>
 #include <link.h>
 
@@ -27,7 +28,7 @@ std::string path_of(void* library) {
 TEST(Binding, is_right_in_an_installation_with_a_decoy) {
   char name[] = "/tmp/qel_binding_XXXXXX";
   const fs::path root = fs::canonical(mkdtemp(name));
-  for (const char* folder : {"lib", "nuv", "decoy"}) fs::create_directory(root / folder);
+  for (const char* folder : {"lib", "nuv", "decoy", "links"}) fs::create_directory(root / folder);
   fs::copy_file("/proc/self/exe", root / "lib/program");
   const fs::path any = built / "libqel_core.so.2";
   for (const char* library :
@@ -35,10 +36,14 @@ TEST(Binding, is_right_in_an_installation_with_a_decoy) {
     fs::copy_file(any, root / library);
   fs::copy_file(built / "libqel_avx2.so.2", root / "lib/libqel_avx2.so.2");
   fs::copy_file(built / "libqel_avx2.so.2", root / "decoy/libqel_core.so.2");
-  const std::string command =
-      "cd " + root.string() + " && LD_LIBRARY_PATH=" + (root / "decoy").string() +
-      " lib/program --gtest_also_run_disabled_tests --gtest_filter=Installed.*";
-  EXPECT_EQ(std::system(command.c_str()), 0);
+  for (const char* file : {"program", "libqel_avx2.so.2"})
+    fs::create_symlink(root / "lib" / file, root / "links" / file);
+  for (const std::string folder : {"lib", "links"}) {
+    const std::string command =
+        "cd " + root.string() + " && LD_LIBRARY_PATH=" + (root / "decoy").string() + " " + folder +
+        "/program --gtest_also_run_disabled_tests --gtest_filter=Installed.*";
+    EXPECT_EQ(std::system(command.c_str()), 0) << folder;
+  }
   fs::remove_all(root);
 }
 
@@ -53,7 +58,8 @@ TEST(Installed, DISABLED_companions_come_from_their_places) {
 
 TEST(Installed, DISABLED_kernel_and_core_library_share_one_state) {
   const fs::path root = fs::current_path();
-  void* kernels = dlopen("lib/libqel_avx2.so.2", RTLD_NOW | RTLD_LOCAL);
+  const fs::path beside = fs::path(program_invocation_name).replace_filename("libqel_avx2.so.2");
+  void* kernels = dlopen(beside.c_str(), RTLD_NOW | RTLD_LOCAL);
   ASSERT_NE(kernels, nullptr) << dlerror();
   fs::current_path("/");  // the relative path leads nowhere now
   const auto count_one =
@@ -63,6 +69,20 @@ TEST(Installed, DISABLED_kernel_and_core_library_share_one_state) {
   ASSERT_NE(core, nullptr);
   EXPECT_EQ(reinterpret_cast<int64_t (*)()>(dlsym(core, "qel__blas_get_total_jits"))(), 1);
   fs::current_path(root);
+}
+
+// The threads of the core library go on when everybody has closed it. What a library lacks shows
+// when it is loaded, not in the middle of a call, and nobody can change where its calls lead.
+TEST(Binding, is_complete_and_lasts) {
+  for (const char* name : {"libqel_core.so.2", "libqel_avx2.so.2"}) {
+    void* const library = dlopen((built / name).c_str(), RTLD_LAZY | RTLD_LOCAL);
+    ASSERT_NE(library, nullptr) << dlerror();
+    const ElfW(Dyn)* entry = static_cast<link_map*>(library)->l_ld;
+    while (entry->d_tag != DT_FLAGS_1 && entry->d_tag != DT_NULL) ++entry;
+    EXPECT_TRUE(entry->d_un.d_val & DF_1_NOW) << name;
+    dlclose(library);
+    EXPECT_NE(dlopen((built / name).c_str(), RTLD_LAZY | RTLD_NOLOAD), nullptr) << name;
+  }
 }
 
 TEST(Binding, names_what_is_missing_and_ends_the_process) {

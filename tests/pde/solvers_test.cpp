@@ -72,7 +72,7 @@ struct Job {
 
   int dims = sides.size() / 2;
   PdeParams params{};
-  Array<T> reals{12 + 3 * (n[0] + n[1] + n[2]) + n[0]}, x_steps{n[0]};
+  Array<T> reals{3 * (n[0] + n[1] + n[2]) + 14}, x_steps{n[0]};
   void* handles[2] = {};
   int64_t status = 7;
 
@@ -296,6 +296,25 @@ TEST(Poisson, SinglePrecisionKeepsItsDigits) {
     EXPECT_LT(error<float>(sides, {1024, 1024}, 1), 1e-4) << sides;
 }
 
+// However fine the grid is, q alone decides whether an answer is right up to a constant only.
+TEST(Poisson, ASmallQOnAFineGridIsNoZero) {
+  for (const char* const sides : {"NNNN", "PPPP"})
+    for (const double q : {1e-5, -1e-5, 1e-10}) {
+      SCOPED_TRACE(testing::Message() << sides << " q " << q);
+      Job<double> job{sides, {400, 400}, q};
+      job.init();
+      job.params.warnings = 0;
+      job.fill();
+      job.f.fill([=](auto) { return q; });
+      for (int s = 0; s < 4; ++s) job.given[s].fill([](auto) { return 0; });
+      EXPECT_EQ(job.commit(), q < 0);
+      job.params.state = 0;
+      const bool singular = q == 1e-10;  // no more than the usual tolerance
+      EXPECT_EQ(job.solve(), singular);
+      for (const int i : {0, 333, 160000}) EXPECT_NEAR(job.f[i], singular ? 0 : 1, 1e-6);
+    }
+}
+
 // ---- spheres ----
 
 QEL_REAL_ROUTINE(init_sector, qel_pdepl_avx2_, _init_sph_np)
@@ -400,6 +419,15 @@ TEST(Poisson, ErrorsOnASphereAreOfSecondOrder) {
       EXPECT_LT(fine, .02) << sector << a << " q " << q;
       EXPECT_LT(error<float>({sector, a, b, 512, 256, q}), 1e-3) << sector << a << " q " << q;
     }
+}
+
+TEST(Poisson, ASmallQOnAFineSphereIsNoZero) {
+  Sphere<double> sphere{false, 0, std::numbers::pi, 400, 400, 1e-6};
+  sphere.init();
+  sphere.each([&](double& x, auto...) { x = sphere.q; });
+  EXPECT_EQ(sphere.commit(), 0);
+  EXPECT_EQ(sphere.solve(), 0);
+  sphere.each([](double x, auto...) { ASSERT_NEAR(x, 1, 1e-6); });
 }
 
 // ---- calls that go wrong, and calls again ----

@@ -3,6 +3,10 @@
 
 #include "pde/trig.hpp"
 
+#include <atomic>
+#include <thread>
+#include <vector>
+
 #include "core_api/memory.hpp"
 #include "tests/support/arrays.hpp"
 #include "tests/support/core.hpp"
@@ -67,6 +71,9 @@ double error(const Sums& s, bool forward, int64_t n, double scale, Before before
 double limit(int64_t type, int64_t n) { return type > 1 ? 4 : n > 255 ? 6 : 2 + std::sqrt(n); }
 
 constexpr int64_t lengths[] = {2, 3, 4, 5, 16, 17, 200, 255, 1024};
+// Types 0 and 1 take other ways when one line has an odd length, twice an odd one with a small
+// factor or without, and multiples of these.
+constexpr int64_t long_lengths[] = {270, 274, 450, 1002, 9996, 9999};
 
 // The exports of one precision. Each has two names.
 template <class T>
@@ -89,32 +96,35 @@ TYPED_TEST_SUITE(Transforms, test::RealPrecisions);
 TYPED_TEST(Transforms, OfOneLineAreTheirSums) {
   using T = TypeParam;
   test::Random random;
-  for (int64_t type = 0; type < 6; ++type)
-    for (const int64_t n : lengths) {
-      SCOPED_TRACE(testing::Message() << "type " << type << ", n " << n);
-      const Sums& s = sums[type];
-      TrigParams params;
-      test::Array<T> reals(2), f(type < 4 ? n + 1 : n, random);
-      void* handle;
-      int64_t status;
-      Calls<T>::init(&n, &type, &params, reals.data(), &status);
-      reals[0] = 1;
-      Calls<T>::commit(f.data(), &handle, &params, reals.data(), &status);
+  const auto check = [&](int64_t type, int64_t n) {
+    SCOPED_TRACE(testing::Message() << "type " << type << ", n " << n);
+    const Sums& s = sums[type];
+    TrigParams params;
+    test::Array<T> reals(2), f(type < 4 ? n + 1 : n, random);
+    void* handle;
+    int64_t status;
+    Calls<T>::init(&n, &type, &params, reals.data(), &status);
+    reals[0] = 1;
+    Calls<T>::commit(f.data(), &handle, &params, reals.data(), &status);
+    ASSERT_EQ(status, 0);
+    for (const bool forward : {true, false}) {
+      const test::Array<T> before = f;
+      const double factor = forward ? 1.0 / n : .5;
+      (forward ? Calls<T>::forward : Calls<T>::backward)(f.data(), &handle, &params, reals.data(),
+                                                         &status);
       ASSERT_EQ(status, 0);
-      for (const bool forward : {true, false}) {
-        const test::Array<T> before = f;
-        const double factor = forward ? 1.0 / n : .5;
-        (forward ? Calls<T>::forward : Calls<T>::backward)(f.data(), &handle, &params, reals.data(),
-                                                           &status);
-        ASSERT_EQ(status, 0);
-        EXPECT_LE(error<T>(
-                      s, forward, n, factor, [&](int64_t j) { return before[j]; },
-                      [&](int64_t k) { return f[k]; }),
-                  limit(type, n));
-      }
-      qel_pdett_avx2__free_trig_transform(&handle, &params, &status);
-      EXPECT_EQ(status, 0);
+      EXPECT_LE(error<T>(
+                    s, forward, n, factor, [&](int64_t j) { return before[j]; },
+                    [&](int64_t k) { return f[k]; }),
+                limit(type, n));
     }
+    qel_pdett_avx2__free_trig_transform(&handle, &params, &status);
+    EXPECT_EQ(status, 0);
+  };
+  for (int64_t type = 0; type < 6; ++type)
+    for (const int64_t n : lengths) check(type, n);
+  for (const int64_t type : {0, 1})
+    for (const int64_t n : long_lengths) check(type, n);
 }
 
 TYPED_TEST(Transforms, OfNeighbouringLinesAreTheirSums) {
@@ -239,6 +249,54 @@ TEST(TransformCalls, ReportRefusedMemory) {
       EXPECT_EQ(status, q.handle ? 0 : -1000);
     }
     EXPECT_GT(refused, 3);
+  }
+}
+
+// Each caller has its own data and parameters.
+TEST(TransformCalls, OfSeveralThreadsMayShareAHandle) {
+  for (const int64_t type : {0, 3, 4}) {
+    const int64_t n = 300;
+    TrigParams params;
+    double reals[2];
+    void* handle;
+    int64_t status;
+    qel_pdett_avx2_d_init_trig_transform(&n, &type, &params, reals, &status);
+    params.threads = 4;
+    const std::vector<double> zeros(n + 1);
+    qel_pdett_avx2_d_commit_trig_transform(const_cast<double*>(zeros.data()), &handle, &params,
+                                           reals, &status);
+    ASSERT_EQ(status, 0);
+    std::atomic<double> worst = 0;
+    const auto there_and_back = [&](int phase) {
+      TrigParams mine = params;
+      int64_t status;
+      std::vector<double> f(n + 1);
+      for (int i = 0; i < 2000; ++i) {
+        for (int64_t k = 1; k < n; ++k) f[k] = (k * 7 + phase) % 10;
+        f[0] = f[n] = 0;
+        qel_pdett_avx2_d_forward_trig_transform(f.data(), &handle, &mine, reals, &status);
+        qel_pdett_avx2_d_backward_trig_transform(f.data(), &handle, &mine, reals, &status);
+        for (int64_t k = 1; k < n; ++k) {
+          const double error = std::abs(f[k] - (k * 7 + phase) % 10);
+          if (error > worst) worst = error;
+        }
+      }
+    };
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) threads.emplace_back(there_and_back, i);
+    for (std::thread& t : threads) t.join();
+    EXPECT_LT(worst, 1e-12) << "type " << type;
+
+    // Refused memory leaves the values as they are.
+    std::vector<double> f(n + 1, 1);
+    params.errors = 0;
+    {
+      const test::RefuseAllocation refuse(1);
+      qel_pdett_avx2_d_forward_trig_transform(f.data(), &handle, &params, reals, &status);
+    }
+    EXPECT_EQ(status, -1000);
+    EXPECT_EQ(f, std::vector<double>(n + 1, 1));
+    qel_pdett_avx2_free_trig_transform(&handle, &params, &status);
   }
 }
 

@@ -265,6 +265,32 @@ TYPED_TEST(BlockProduct, leaves_empty_rows_to_beta) {
     }
 }
 
+// Calls may share a vector that they add to if their blocks reach different rows: the others are
+// not written.
+TYPED_TEST(BlockProduct, adds_only_where_blocks_are) {
+  using T = typename TestFixture::T;
+  using Int = typename TestFixture::Int;
+  constexpr SparseMatrixDescriptor added[] = {
+      {symmetric, SparseFill::lower, SparseDiag::non_unit},
+      {symmetric, SparseFill::upper, SparseDiag::non_unit},
+      {triangular, SparseFill::lower, SparseDiag::non_unit}};
+  for (const Int size : {2, 3, 8}) {
+    const int64_t page = sysconf(_SC_PAGESIZE), rows = page / sizeof(T);
+    Array<T> y(2 * rows * size, T{});  // the first half is whole pages
+    const Array<T> x(y.size(), T{1}), values(size * size, T{1});
+    Array<Int> ptr(2 * rows + 1, 0);
+    ptr[2 * rows] = 1;
+    const Int column[] = {Int(2 * rows - 1)};
+    ASSERT_EQ(mprotect(y.data(), page * size, PROT_READ), 0);
+    for (const auto& d : added)
+      this->template kernel<int32_t(QEL_SPARSE_BSR_MV_DEFAULT(T, Int))>("bsr_mv_def_ker")(
+          0, 2 * rows, 0, ptr.data(), ptr.data() + 1, column, values.data(), T{1}, T{}, x.data(),
+          y.data(), SparseOp::transpose, &d, 0, size);
+    EXPECT_TRUE(y[y.size() - 1] == T{Real<T>(size + size + 1)}) << size;
+    mprotect(y.data(), page * size, PROT_READ | PROT_WRITE);
+  }
+}
+
 TYPED_TEST(BlockProduct, goes_through_the_driver) {
   using T = typename TestFixture::T;
   using Int = typename TestFixture::Int;

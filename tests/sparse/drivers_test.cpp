@@ -105,8 +105,8 @@ TYPED_TEST(SparseDriver, multiplies_before_and_after_optimize) {
       }
 }
 
-// Rows of nearly the same length go into slices. Rows without an entry forbid them, and so does a
-// single long one in each slice.
+// Rows of nearly the same length go into slices if there are enough calls. Rows without an entry
+// forbid them, and so does a single long one in each slice.
 TYPED_TEST(SparseDriver, multiplies_in_slices) {
   using T = typename TestFixture::T;
   using Call = typename TestFixture::Call;
@@ -117,9 +117,11 @@ TYPED_TEST(SparseDriver, multiplies_in_slices) {
         for (int64_t i = shortest == 12 && r % 8 ? 8 : r % 100 ? 16 : shortest; i > 0; --i)
           entries.push_back({r, this->random.integer(0, m - 1), this->random.template value<T>()});
       const typename TestFixture::Matrix a(m, m, 1, entries, false);
-      EXPECT_EQ(Call::dotmv_hint(a.handle, SparseOp::none, &whole, 10), success);
-      EXPECT_EQ(Call::optimize(a.handle), success);
-      EXPECT_EQ(a.handle->hints->plan != nullptr, shortest == 15);
+      for (const int calls : {1, 10}) {
+        EXPECT_EQ(Call::dotmv_hint(a.handle, SparseOp::none, &whole, calls), success);
+        EXPECT_EQ(Call::optimize(a.handle), success);
+        EXPECT_EQ(a.handle->hints->plan != nullptr, shortest == 15 && calls == 10);
+      }
       this->expect_product(a, {whole, SparseOp::none, false}, entries, m, m, true, " in slices");
     }
 }
@@ -144,6 +146,32 @@ TYPED_TEST(SparseDriver, multiplies_what_is_not_square_or_has_no_values) {
         this->expect_product(a, {whole, operation, false}, effective, turned ? n : m,
                              turned ? m : n, true, pattern ? " pattern" : "");
       }
+}
+
+// Row r has the columns from r on, up to three. The last rows are shorter than their slices.
+TEST(SparseDrivers, keep_infinities_to_the_rows_that_have_them) {
+  constexpr int n = 16;
+  constexpr double infinity = std::numeric_limits<double>::infinity();
+  std::vector<int32_t> ptr{0}, column;
+  for (int r = 0; r < n; ++r) {
+    for (int c = r; c < std::min(r + 3, n); ++c) column.push_back(c);
+    ptr.push_back(column.size());
+  }
+  const std::vector<double> values(column.size(), 1);
+  SparseMatrixHandle<int32_t>* a;
+  qel_sparse_d_create_csr_i4_avx2(&a, 0, n, n, ptr.data(), ptr.data() + 1, column.data(),
+                                  values.data());
+  qel_sparse_set_mv_hint_i4_avx2(a, SparseOp::none, &whole, 100);
+  qel_sparse_optimize_i4_avx2(a);
+  ASSERT_NE(a->hints->plan, nullptr);
+  for (const int at : {0, 7, n - 1}) {
+    std::vector<double> x(n, 1), y(n);
+    x[at] = infinity;
+    qel_sparse_d_mv_i4(SparseOp::none, &whole, a, 1, x.data(), 0, y.data());
+    for (int r = 0; r < n; ++r)
+      EXPECT_EQ(y[r], r <= at && at < r + 3 ? infinity : std::min(3, n - r)) << at << ' ' << r;
+  }
+  qel_sparse_destroy_i4_avx2(a);
 }
 
 // Everything that was prepared from the old value is made anew or not used.
@@ -243,7 +271,7 @@ TEST(SparseDrivers, refuse_what_they_do_not_serve) {
   EXPECT_EQ(qel_sparse_d_dotmv_i4(SparseOp::none, &whole, csr, 1, x, 0, y, nullptr), null_pointer);
   EXPECT_EQ(qel_sparse_d_dotmv_i4(SparseOp::none, &whole, wide, 1, x, 0, y, &dot), invalid_value);
   const SparseMatrixDescriptor mirrored{symmetric, SparseFill::lower, SparseDiag::non_unit};
-  EXPECT_EQ((RefuseAllocation(1), qel_sparse_d_mv_i4(SparseOp::none, &mirrored, csr, 1, x, 0, y)),
+  EXPECT_EQ((RefuseAllocation(1), qel_sparse_d_mv_i4(SparseOp::none, &mirrored, csr, 1, x, 2, y)),
             no_memory);
   EXPECT_TRUE(y[0] == 3 && y[1] == 4 && dot == 5);
 

@@ -6,6 +6,7 @@
 
 #include "core/control.hpp"
 #include "kernel_api/sparse_handles.hpp"
+#include "sparse/handle.hpp"
 #include "tests/sparse/products.hpp"
 #include "tests/support/core.hpp"
 
@@ -631,16 +632,39 @@ TEST_F(Small, changes_stored_values_only) {
   EXPECT_EQ(values[0], 1);
 }
 
+// Rows lie in any order, with a gap between them.
 TEST_F(Small, takes_new_values_in_the_order_of_the_first) {
-  const int32_t first[] = {3, 0}, last[] = {5, 3};  // the lower row lies before the upper one
+  const int32_t first[] = {4, 0}, last[] = {6, 3}, columns[] = {0, 1, 2, 7, 0, 1};
+  const double old[] = {1, 2, 3, 4, 5, 6}, others[] = {6, 7, 8, 9, 10, 11};
   Handle* a;
-  ASSERT_EQ(call.create_csr(&a, 0, 2, 3, first, last, column.data(), values.data()), success);
+  ASSERT_EQ(call.create_csr(&a, 0, 2, 3, first, last, columns, old), success);
   EXPECT_EQ(call.set_mv_hint(a, plain, &whole, 1), success);
   EXPECT_EQ(call.optimize(a), success);
-  const double others[] = {6, 7, 8, 9, 10};
-  EXPECT_EQ(call.update_values(a, 5, nullptr, nullptr, others), success);
-  EXPECT_EQ(dense_of(call, a).elements, (std::vector<double>{9, 10, 0, 6, 7, 8}));
+  EXPECT_EQ(dense_of(call, a).elements, (std::vector<double>{5, 6, 0, 1, 2, 3}));
+  EXPECT_EQ(call.update_values(a, 6, nullptr, nullptr, others), success);
+  EXPECT_EQ(dense_of(call, a).elements, (std::vector<double>{10, 11, 0, 6, 7, 8}));
   call.destroy(a);
+}
+
+TEST_F(Small, keeps_a_repeated_hint_once) {
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(call.set_mv_hint(csr, turned, &whole, 1 + i), success);
+    EXPECT_EQ(csr->hints->expected_calls, 1 + i);
+    EXPECT_EQ(csr->hints->next, nullptr);
+    EXPECT_EQ(call.optimize(csr), success);
+    EXPECT_EQ(call.set_value(csr, 0, 0, i), success);
+  }
+}
+
+TEST_F(Small, stays_where_it_is_for_over_relaxation) {
+  const auto ones = described(21, 42, 51);
+  const auto is_the_callers = [&] { return square->matrix->values.data == values.data(); };
+  EXPECT_EQ(call.set_sorv_hint(110, square, &ones, 1), success);
+  EXPECT_EQ(call.optimize(square), success);
+  EXPECT_TRUE(is_the_callers());
+  EXPECT_EQ(call.set_mv_hint(square, plain, &whole, 1), success);
+  EXPECT_EQ(call.optimize(square), success);
+  EXPECT_FALSE(is_the_callers());
 }
 
 TEST_F(Small, answers_what_else_is_asked) {

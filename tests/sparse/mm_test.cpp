@@ -282,6 +282,26 @@ TYPED_TEST(SparseTimesDense, takes_blocks_through_the_driver) {
   Call::destroy(handle);
 }
 
+// Rows that reach far take few columns at a time.
+TEST(SparseTimesDenseDriver, takes_columns_in_turn) {
+  const int64_t depth = 600'000, n = 9;
+  const int64_t ptr[] = {0, 2, 3}, column[] = {depth - 1, 0, depth / 2};
+  const double values[] = {1, 2, 3};
+  std::vector<double> b(depth * n), c(2 * n);
+  for (int64_t i = 0; i < depth * n; ++i) b[i] = i % 7;
+  SparseMatrixHandle<int64_t>* a;
+  qel_sparse_d_create_csr_i8_avx2(&a, 0, 2, depth, ptr, ptr + 1, column, values);
+  EXPECT_EQ(qel_sparse_d_mm_i8(SparseOp::none, &whole, a, 1, MatrixLayout::column_major, b.data(),
+                               n, depth, 0, c.data(), 2),
+            success);
+  for (int64_t j = 0; j < n; ++j) {
+    const double* const from = b.data() + j * depth;
+    EXPECT_TRUE(c[2 * j] == from[depth - 1] + 2 * from[0] && c[2 * j + 1] == 3 * from[depth / 2])
+        << j;
+  }
+  qel_sparse_destroy_i8_avx2(a);
+}
+
 // The first check that fails decides, and nothing has changed then; so with refused memory.
 TEST(SparseTimesDenseDriver, refuses_what_it_does_not_serve) {
   const int64_t ptr[] = {0, 2, 3}, column[] = {0, 1, 1};

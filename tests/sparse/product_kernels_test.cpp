@@ -66,6 +66,19 @@ void for_all_cases(Check check) {
   });
 }
 
+// The second entry of A names no row of B.
+TYPED_TEST(ProductKernels, read_no_further_than_a_pattern_is_full) {
+  using Int = TypeParam;
+  const Int a_start[] = {0, 2}, a_column[] = {0, poison<Int>()}, b_start[] = {0, 2},
+            b_column[] = {1, 0}, c_start[] = {0, 2};
+  Int marker[] = {-1, -1}, c_column[2];
+  Names<double, Int>::template find<void(QEL_SPMM_ROW(double, Int))>(
+      "csr__g_n_spmm_notr_row_pattern")(0, 0, 0, 1, marker, a_start, a_start + 1, nullptr, a_column,
+                                        b_start, b_start + 1, b_column, nullptr, 0, 0, c_start,
+                                        nullptr, c_column);
+  EXPECT_TRUE(c_column[0] == 1 && c_column[1] == 0);
+}
+
 TYPED_TEST(ProductKernels, multiply_two_matrices) {
   using Int = TypeParam;
   for_all_cases<Int>([]<class T>(T, Int size, bool blocks, Int a_base, Int b_base, Int c_base) {

@@ -164,6 +164,40 @@ TYPED_TEST(SparseProducts, of_all_formats_and_operations_in_all_stages) {
   EXPECT_EQ(qel_core_live_blocks(), live);
 }
 
+// Columns a power of two apart have a road of their own if rows have many terms.
+TYPED_TEST(SparseProducts, have_columns_at_any_distance) {
+  using Int = TypeParam;
+  constexpr int64_t n = 100, width = 10, ld = 512;
+  std::vector<Int> start{0}, column;
+  std::vector<double> value;
+  std::vector<double> full(n * n);
+  for (int64_t r = 0; r < n; ++r) {
+    for (int64_t i = 0; i < width; ++i) {
+      column.push_back((r + 7 * i) % n), value.push_back(r % 5 + i);
+      full[r * n + column.back()] = value.back();
+    }
+    start.push_back(column.size());
+  }
+  SparseMatrixHandle<Int>* a;
+  ASSERT_EQ((routine<Int, SparseStatus(QEL_SPARSE_CREATE(double, Int))>("d_create_csr")(
+                &a, 0, n, n, start.data(), start.data() + 1, column.data(), value.data())),
+            success);
+  for (const int threads : {1, 2}) {
+    const WithThreads some(threads);
+    Matrix<double> c(n, n, ld);
+    ASSERT_EQ((routine<Int, SparseStatus(QEL_SPARSE_SPMMD(double, Int))>("d_spmmd")(
+                  SparseOp::none, a, a, MatrixLayout::column_major, c.data(), ld)),
+              success);
+    for (int64_t i = 0; i < n; ++i)
+      for (int64_t j = 0; j < n; ++j) {
+        double want = 0;
+        for (int64_t k = 0; k < n; ++k) want += full[i * n + k] * full[k * n + j];
+        ASSERT_EQ(c(i, j), want) << i << ' ' << j;
+      }
+  }
+  Calls<Int>().destroy(a);
+}
+
 // The whole of a matrix of which one triangle counts.
 template <class T>
 Dense<T> completed(Dense<T> b, bool lower, bool hermitian) {
@@ -234,6 +268,34 @@ TYPED_TEST(SparseProducts, find_columns_that_were_sorted) {
   ASSERT_EQ(run(Stage::finish), success);
   expect_equal(dense<double>(*c), a.stored.dense() * b.stored.dense(), "sorted");
   call.destroy(c);
+}
+
+// Rows that have more or fewer columns now do not fill those that were counted.
+TYPED_TEST(SparseProducts, notice_another_pattern_than_was_counted) {
+  using Int = TypeParam;
+  const Calls<Int> call;
+  constexpr SparseMatrixDescriptor symmetric{SparseMatrixKind::symmetric, SparseFill::upper,
+                                             SparseDiag::non_unit};
+  const auto create = routine<Int, SparseStatus(QEL_SPARSE_CREATE(double, Int))>("d_create_csr");
+  const Int start[] = {0, 1, 3, 6}, triangle[] = {0, 0, 1, 0, 1, 2}, one_each[] = {0, 1, 2, 3};
+  const double ones[] = {1, 1, 1, 1, 1, 1};
+  for (const bool from_both_sides : {false, true})
+    for (const Stage last : {Stage::finish, Stage::finish_structure})
+      for (const Int other : {0, 1, 2}) {
+        Int row[] = {1, 1, 1};
+        SparseMatrixHandle<Int>*a, *b, *c = nullptr;
+        ASSERT_EQ(create(&a, 0, 3, 3, one_each, one_each + 1, row, ones), success);
+        ASSERT_EQ(create(&b, 0, 3, 3, start, start + 1, triangle, ones), success);
+        const auto run = [&](Stage stage) {
+          return from_both_sides ? call.sypr(SparseOp::none, a, b, &symmetric, &c, stage)
+                                 : call.sp2m(SparseOp::none, &general, a, SparseOp::none, &general,
+                                             b, stage, &c);
+        };
+        EXPECT_EQ(run(Stage::count), success);
+        row[0] = other;
+        EXPECT_EQ(run(last), other == 1 ? success : invalid_value) << from_both_sides << other;
+        for (auto* handle : {a, b, c}) call.destroy(handle);
+      }
 }
 
 // A structure needs no values.

@@ -106,7 +106,8 @@ TYPED_TEST(Smoother, gauss_seidel_takes_one_triangle) {
         const typename TestFixture::Stored a(n, base, base, stored, 2);
         const Array<T> b(n, this->random), start(n, this->random);
         const SparseMatrixDescriptor matrix{symmetric, fill};
-        Array<T> x = start, again = start, y(n);
+        // Nobody has to set x where nothing of it counts.
+        Array<T> x = is_zero(alpha) ? Array<T>(n, poison<T>()) : start, again = x, y(n);
         EXPECT_EQ(smooth(n, base, a.val.data(), a.begin.data(), a.end.data(), a.indx.data(), alpha,
                          b.data(), x.data(), &matrix),
                   0);
@@ -713,22 +714,28 @@ TYPED_TEST(Smoother, drivers_step_as_defined) {
     steps("symgs_mv", false, hint, [&](auto* h, T* x) {
       return Call::symgs_mv(SparseOp::none, &matrix, h, T{1}, b.data(), x, y.data());
     });
-    const auto want = this->smoothed(entries, this->some, b, start, n);
-    Array<T> x = start;
     SparseMatrixHandle<Int>* handle;
     Call::create_csr(&handle, 1, n, n, a.begin.data(), a.end.data(), a.indx.data(), a.val.data());
-    Call::symgs_mv(SparseOp::none, &matrix, handle, this->some, b.data(), x.data(), y.data());
-    this->expect(x, want, "scaled");
-    this->expect_near(this->product(entries, T{1}, T{}, x, y), y, "A * x");
+    for (const T alpha : {this->some, T{}}) {
+      Array<T> x = is_zero(alpha) ? Array<T>(n, poison<T>()) : start;
+      EXPECT_EQ(
+          Call::symgs_mv(SparseOp::none, &matrix, handle, alpha, b.data(), x.data(), y.data()),
+          SparseStatus::success);
+      this->expect(x, this->smoothed(entries, alpha, b, start, n), "scaled");
+      this->expect_near(this->product(entries, T{1}, T{}, x, y), y, "A * x");
+    }
     Call::destroy(handle);
   }
   const auto none = [](auto*) { return SparseStatus::success; };
   steps(
       "lu_smoother", false,
       [](auto* h) {
-        return Complex<T> ? SparseStatus::success : Call::lu_hint(h, SparseOp::none, &whole, 10);
+        return (Complex<T> ? Call::symgs_hint : Call::lu_hint)(h, SparseOp::none, &whole, 10);
       },
-      [&](auto* h, T* x) { return Call::lu_smoother(SparseOp::none, &whole, h, b.data(), x); });
+      [&](auto* h, T* x) {
+        const RefuseAllocation all(h->hints != nullptr, true);  // a plan has what it takes
+        return Call::lu_smoother(SparseOp::none, &whole, h, b.data(), x);
+      });
   for (const auto& matrix : {whole, full})
     steps("sorv", true, none, [&](auto* h, T* x) {
       return Call::sorv(110, &matrix, h, this->some, T{1}, b.data(), x);

@@ -476,13 +476,13 @@ struct SparseSolveDriver : SparseSolve<Types> {
     }
   };
 
-  // One vector, in place too, and several in both layouts.
+  // One vector, in place too, and in both layouts several, which differ by powers of two.
   void expect_solved(const Handle& h, SparseOp operation, bool diagonal_alone, Array<T>* same) {
     const SparseMatrixDescriptor d = h.descriptor(diagonal_alone);
     const std::string name = h.a.name() + " format " + std::to_string(int(h.format)) +
                              " operation " + std::to_string(int(operation)) +
                              (diagonal_alone ? " diagonal" : "");
-    const int64_t n = h.length(), count = 2;
+    const int64_t n = h.length(), count = 31;  // strips of every width, and a rest
     Random numbers(7);
     const T alpha = numbers.value<T>();
     Array<T> b(n, numbers), x(n), in_place = b;
@@ -495,16 +495,22 @@ struct SparseSolveDriver : SparseSolve<Types> {
     for (const bool by_columns : {false, true}) {
       const int64_t row = by_columns ? 1 : count + 1, column = by_columns ? n + 1 : 1;
       Array<T> all((n - 1) * row + (count - 1) * column + 1), result = all;
+      const auto factor = [](int64_t j) {
+        return T{Real<T>(j % 3 == 0 ? 1 : j % 3 == 1 ? -2 : 4)};
+      };
       for (int64_t i = 0; i < n; ++i)
-        for (int64_t j = 0; j < count; ++j) all[i * row + j * column] = b[i];
+        for (int64_t j = 0; j < count; ++j) all[i * row + j * column] = mul(factor(j), b[i]);
       const Int ld = std::max(row, column);
       EXPECT_EQ(Call::trsm(operation, &d, h.handle, alpha,
                            by_columns ? MatrixLayout::column_major : MatrixLayout::row_major,
                            all.data(), count, ld, result.data(), ld),
                 success);
+      for (int64_t i = 0; i < n; ++i) x[i] = result[i * row];
+      this->expect_solution(h.elements(operation, diagonal_alone), x, alpha, b, name + " columns");
       for (int64_t i = 0; i < n; ++i)
         for (int64_t j = 0; j < count; ++j)
-          ASSERT_TRUE(same_bits(result[i * row + j * column], x[i])) << name << " columns";
+          ASSERT_TRUE(same_bits(result[i * row + j * column], mul(factor(j), x[i])))
+              << name << " column " << j;
     }
   }
 };
@@ -542,16 +548,16 @@ TYPED_TEST(SparseSolveDriver, does_without_memory_what_it_can) {
                                          SparseFormat::bsr, true);
     const SparseMatrixDescriptor d = h.descriptor(false);
     const int64_t n = h.length(), before = qel_core_live_blocks();
-    const Array<T> b(n, one);
+    const Array<T> b(2 * n, one);
     for (int64_t refused = 1;; ++refused) {
       Array<T> x = b;
       const RefuseAllocation refuse(refused);
       const SparseStatus status = Call::trsm(SparseOp::transpose, &d, h.handle, one,
-                                             MatrixLayout::row_major, x.data(), 1, 1, x.data(), 1);
+                                             MatrixLayout::row_major, x.data(), 2, 2, x.data(), 2);
       EXPECT_EQ(qel_core_live_blocks(), before);
       EXPECT_EQ(x == b, status != success);
       if (status == success) {
-        EXPECT_GT(refused, 8);
+        EXPECT_GT(refused, 5);
         break;
       }
       EXPECT_EQ(status, no_memory);

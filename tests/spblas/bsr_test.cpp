@@ -486,6 +486,12 @@ TEST(BsrKernelsWithBadSizes, leave_the_output_untouched) {
     find<void(const int64_t*, QEL_BSRMM(double, int64_t))>(std::string("qel_spblas_avx2_") + name)(
         &ones, &bad, &n, &bad, &alpha, nullptr, nullptr, &position, &position, nullptr, &n, nullptr,
         &n, &shift);
+  // Without columns no block is read.
+  const int64_t stored = 1, one = 1;
+  for (const int64_t none : {0, -1})
+    find<void(const int64_t*, QEL_BSRMM(double, int64_t))>("qel_spblas_avx2_cspblas_dbsrmmdiag")(
+        &stored, &one, &none, &one, &alpha, nullptr, nullptr, &position, &one, nullptr, &n, nullptr,
+        &n, &shift);
   // One-based general products take any other operation for 2.
   for (const int op : {2, 3, -1}) {
     Blocks<ComplexDouble, int64_t> a(1, 1, true, {{0}}, 0, 0);

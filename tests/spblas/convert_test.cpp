@@ -253,6 +253,21 @@ TYPED_TEST(Convert, skylines) {
   });
 }
 
+// The first column and the diagonal: lines as long as their numbers, more than 2^31 elements.
+TYPED_TEST(Convert, a_skyline_beyond_any_room_does_not_fit) {
+  using Int = TypeParam;
+  const Int m = 70000, job[] = {0, 1, 1, 0, std::numeric_limits<int32_t>::max(), 0};
+  Array<Int> ia(m + 1), ja(2 * m - 1), start(m + 1);
+  Array<double> a(2 * m - 1, 1.0);
+  ja[0] = ia[0] = 1;
+  for (Int r = 1; r < m; ++r) ia[r] = 2 * r, ja[2 * r - 1] = 1, ja[2 * r] = r + 1;
+  ia[m] = 2 * m;
+  Int info = 99;
+  kernel<double, Int, void(QEL_CSRSKY(double, Int))>("csrsky", "qel_")(
+      job, &m, a.data(), ja.data(), ia.data(), nullptr, start.data(), &info);
+  EXPECT_EQ(info, 1);
+}
+
 TYPED_TEST(Convert, diagonals) {
   using Int = TypeParam;
   for_all_matrices<Int>([]<class T>(Compressed<T, Int> csr, Int base) {

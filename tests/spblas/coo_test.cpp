@@ -363,6 +363,13 @@ TYPED_TEST(CooKernels, take_the_diagonal_by_its_rule) {
   EXPECT_EQ(y(0, 0), 0.125);
   EXPECT_EQ(y(1, 0), 1);
 
+  // The leading part of a larger matrix.
+  constexpr int64_t beyond = 1 << 30;
+  Dense<double> z(1, 1, true, 1.0);
+  Solve{{"ntln", 0}, false}(Int{1}, Int{1},
+                            std::vector<Entry<double>>{{0, 0, 2}, {beyond, beyond, 4}}, z);
+  EXPECT_EQ(z(0, 0), 0.5);
+
   for (const double size : {1e200, 1.7e308, 1e-200, 5e-324}) {
     Dense<ComplexDouble> z(1, 1, true, {size, size});
     Solve{{"ntln", 0}, false}(Int{1}, Int{1},

@@ -310,6 +310,56 @@ TYPED_TEST(CsrBuild, begins_a_result_without_rows) {
     }
 }
 
+// Row 1 holds all entries and row 2 ends before it begins, so that the last pointer says nothing.
+TYPED_TEST(CsrBuild, take_a_row_that_ends_before_it_begins_for_empty) {
+  using Int = TypeParam;
+  const Int entries = 1 << 20, zero = 0, one = 1, m = 3, rows[] = {1, entries + 1, 1, 2},
+            single[] = {1, 2, 3, 4}, columns[] = {1, 1, 1};
+  const Array<Int> ja(entries, 1);
+  const Array<double> a(entries, 1.0), none(1);
+  const double values[] = {1, 0, 0}, beta = 1;
+  double c[2];
+  Int jc[2], ic[2], info, blocks, room = 2;
+  kernel<double, Int, void(QEL_MULTCSR_TR(double, Int))>("multcsr_tr")(
+      &zero, &m, &one, &one, &zero, &one, a.data(), ja.data(), rows, values, columns, single, c, jc,
+      ic, &room, &info);
+  EXPECT_TRUE(info == 0 && c[0] == entries);
+  kernel<double, Int, void(QEL_MULTCSR_TROM(double, Int))>("multcsr_trom")(
+      &zero, &m, &one, &one, &zero, &zero, &one, a.data(), ja.data(), rows, values, columns, single,
+      c, jc, ic, &room, &blocks, &info);
+  EXPECT_TRUE(info == 0 && c[0] == entries);
+  // Two entries of the transpose fit.
+  Int start[] = {1, 1};
+  kernel<double, Int, void(QEL_MCSRADD_TR(double, Int))>("mcsradd_tr")(
+      &zero, &one, &m, &zero, &zero, nullptr, nullptr, start, &beta, const_cast<double*>(a.data()),
+      const_cast<Int*>(ja.data()), const_cast<Int*>(rows), c, jc, ic, &room, &one, &info);
+  EXPECT_EQ(info, 1);
+}
+
+// A column times a row, each of 50000 entries.
+TYPED_TEST(CsrBuild, count_more_entries_than_32_bits_hold) {
+  using Int = TypeParam;
+  const Int m = 1, n = 50000, zero = 0, one = 1, row[] = {1, n + 1};
+  Array<Int> j(n), ic(n + 1);
+  for (Int i = 0; i < n; ++i) j[i] = i + 1;
+  const auto expect = [&](const char* name, Int info) {
+    const int64_t entries = int64_t{n} * n;
+    if (entries > std::numeric_limits<Int>::max())
+      EXPECT_GT(info, 0) << name;
+    else
+      EXPECT_TRUE(info == 0 && ic[n] == Int(entries + 1)) << name;
+  };
+  Int info = 99, blocks;
+  kernel<double, Int, void(QEL_MULTCSR_TR(double, Int))>("multcsr_tr")(
+      &zero, &m, &n, &n, &one, &one, nullptr, j.data(), row, nullptr, j.data(), row, nullptr,
+      nullptr, ic.data(), nullptr, &info);
+  expect("multcsr_tr", info);
+  kernel<double, Int, void(QEL_MULTCSR_TROM(double, Int))>("multcsr_trom")(
+      &zero, &m, &n, &n, &one, &zero, &one, nullptr, j.data(), row, nullptr, j.data(), row, nullptr,
+      nullptr, ic.data(), nullptr, &blocks, &info);
+  expect("multcsr_trom", info);
+}
+
 // Equal columns end in the order of the exchanges that the sort is defined by.
 TYPED_TEST(CsrBuild, sorts_rows_in_the_order_that_callers_know) {
   using Int = TypeParam;
@@ -331,16 +381,18 @@ TYPED_TEST(CsrBuild, sorts_rows_in_the_order_that_callers_know) {
   expect({7, 7, 7}, {2, 1, 0});
   expect({4, 2, 2, 1}, {3, 2, 1, 0});
 
-  // Long rows without equal columns, and rows arranged against the pivot.
+  // Long rows without equal columns: in no order, backwards, and two ascending runs.
   Random random;
-  for (const int64_t n : {31, 33, 1000, 200000}) {
+  for (const int64_t n : {31, 33, 1000, 200000, 300000}) {
     std::vector<Int> ja(n);
     std::vector<double> a(n);
     for (int64_t i = 0; i < n; ++i) ja[i] = i;
     if (n < 200000)
       for (int64_t i = n - 1; i > 0; --i) std::swap(ja[i], ja[random.integer(0, i)]);
-    else
+    else if (n == 200000)
       std::reverse(ja.begin(), ja.end());
+    else
+      for (int64_t i = 0; i < n; ++i) ja[i] = i < n / 2 ? 2 * i : 2 * (i - n / 2) + 1;
     for (int64_t i = 0; i < n; ++i) a[i] = 2 * ja[i];
     const Int first = 1, last = 1, ia[] = {0, Int(n)};
     sort(&first, &last, ia, ja.data(), a.data());

@@ -9,9 +9,17 @@ using namespace qel::compact;
 
 namespace {
 
+// The same line of each matrix of a group.
+template <class T>
+struct Lines {
+  T* const* a;
+  int64_t offset;
+  Real<T>* operator[](int64_t lane) const { return reinterpret_cast<Real<T>*>(a[lane] + offset); }
+};
+
 // Moves element i of the first `lanes` lines to lane after lane of slot i, or back.
-template <int w, bool packing, class R>
-void copy_singly(int64_t i, int64_t reals, R* const* lines, int64_t lanes, R* slots) {
+template <int w, bool packing, class T, class R>
+void copy_singly(int64_t i, int64_t reals, Lines<T> lines, int64_t lanes, R* slots) {
   for (; i < reals; ++i)
     for (int64_t lane = 0; lane < lanes; ++lane)
       if constexpr (packing)
@@ -21,8 +29,8 @@ void copy_singly(int64_t i, int64_t reals, R* const* lines, int64_t lanes, R* sl
 }
 
 // All lanes, N by N elements at a time while the line has as many; returns where it stopped.
-template <int N, int w, bool packing, class R>
-int64_t copy_blocks(int64_t i, int64_t reals, R* const* lines, R* slots) {
+template <int N, int w, bool packing, class T, class R>
+int64_t copy_blocks(int64_t i, int64_t reals, Lines<T> lines, R* slots) {
   using V = Vec<R, N>;
   for (; i + N <= reals; i += N)
     for (int lane = 0; lane < w; lane += N) {
@@ -59,9 +67,7 @@ void copy_batch(int64_t lines, int64_t length, T* const* a, int64_t lda, Real<T>
     const int64_t runs = dense ? 1 : lines, reals = (dense ? lines : 1) * length * parts;
     for (int64_t line = 0; line < runs; ++line) {
       R* const slots = ap + line * ldap * w * parts;
-      R* from[w];
-      for (int64_t lane = 0; lane < used; ++lane)
-        from[lane] = reinterpret_cast<R*>(a[lane] + line * lda);
+      const Lines<T> from{a, line * lda};
       int64_t done = 0;
       if (used == w) {
         done = copy_blocks<whole, w, packing>(0, reals, from, slots);

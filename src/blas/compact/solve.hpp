@@ -25,7 +25,7 @@ template <int H, class Rule, class E, class Start = AsStored>
   const View<E> triangle = a.from(first, first);
   in_runs<solve_cols_most<E, Rule>>(systems, [&](auto w, int64_t s) {
     tile<H, w>(groups, b.from(first, s), a.from(first, 0), b.from(0, s), first, rule, start,
-               [&](E(&t)[H][decltype(w)::value], int64_t group) {
+               [&](auto& t, int64_t group) {
                  for_each_of<H, 1>([&](int i, int) {
                    const auto factor = [&](int q) { return triangle(i, q, group); };
                    for_each_of<1, w>([&](int, int j) {

@@ -126,10 +126,9 @@ void solve(int64_t groups, int64_t n, int64_t systems, View<E> a, View<E> b, con
     for (int64_t u = 0; u < n; ++u) {
       prepare(1, u);
       in_runs<is_single<E> ? 1 : 4>(systems, [&](auto w, int64_t s) {
-        tile<1, w>(
-            groups, b.from(u, s), a.from(u, u - 1).spaced(1, -1), b.from(u - 1, s).spaced(-1, 1), u,
-            rule, start,
-            [&](E(&t)[1][decltype(w)::value], int64_t group) { rule.finish(t[0], 0, group); });
+        tile<1, w>(groups, b.from(u, s), a.from(u, u - 1).spaced(1, -1),
+                   b.from(u - 1, s).spaced(-1, 1), u, rule, start,
+                   [&](auto& t, int64_t group) { rule.finish(t[0], 0, group); });
       });
     }
 }

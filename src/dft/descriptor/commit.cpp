@@ -56,7 +56,8 @@ int32_t threads_for(const DftConfig& config) {
   const int32_t most = config.thread_limit ? config.thread_limit : core::qel_serv_max_threads();
   double bytes = config.batch.length * (config.precision == DFT_SINGLE ? 4.0 : 8.0);
   if (config.domain == DFT_COMPLEX) bytes *= 2;
-  for (int k = 0; k < config.rank; ++k) bytes *= config.dims[k].length;
+  const int32_t rank = std::min<int32_t>(config.rank, std::size(config.dims));  // not yet checked
+  for (int k = 0; k < rank; ++k) bytes *= config.dims[k].length;
   return static_cast<int32_t>(std::clamp(bytes / share, 1.0, std::max<double>(most, 1)));
 }
 

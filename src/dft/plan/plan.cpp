@@ -29,17 +29,19 @@ bool wants_company(const DftConfig& c, const Pass& p, bool is_real) {
 }
 
 // What takes all lines of a pass in one call, if there is such a thing.
+template <class In, class Out>
+auto find_tiny(const Pass& p, Dir dir) -> decltype(p.tiny) {
+  return reinterpret_cast<decltype(p.tiny)>(
+      find_tiny<In, Out>(dir, p.n).lines(p.in, p.over[0].in, p.out, p.over[0].out));
+}
 template <class C>
-auto tiny_for(const Pass& p, Dir dir, bool is_real) -> decltype(p.tiny) {
-  using R = Real<C>;
-  using Any = decltype(p.tiny);
-  if (is_real && dir == Dir::forward) return reinterpret_cast<Any>(find_tiny<R, C>(dir, p.n).lines);
-  if (is_real) return reinterpret_cast<Any>(find_tiny<C, R>(dir, p.n).lines);
+auto find_tiny(const Pass& p, Dir dir, bool is_real) -> decltype(p.tiny) {
+  if (is_real)
+    return dir == Dir::forward ? find_tiny<Real<C>, C>(p, dir) : find_tiny<C, Real<C>>(p, dir);
   const bool is_dense = p.way == Pass::rows && p.in == 1 && p.out == 1;
   if (is_dense && ShortLine<C>::serves(p.n)) return nullptr;
-  if (p.way == Pass::columns && (crowded(p.n, p.in * sizeof(C)) || crowded(p.n, p.out * sizeof(C))))
-    return nullptr;
-  return reinterpret_cast<Any>(find_tiny<C, C>(dir, p.n).lines);
+  if (p.way == Pass::columns && crowded(p.n + p.n / 2, (p.in | p.out) * sizeof(C))) return nullptr;
+  return find_tiny<C, C>(p, dir);
 }
 
 template <class C>
@@ -57,7 +59,7 @@ Route make_route(const DftConfig& c, const Lines& lines, Dir dir, bool in_place,
     Pass& p = r.pass[k];
     if (!p.line) continue;
     const bool real = is_real(c) && k == r.first;
-    p.tiny = is_separate(c) ? nullptr : tiny_for<C>(p, dir, real);
+    p.tiny = is_separate(c) ? nullptr : find_tiny<C>(p, dir, real);
     if (wants_company<C>(c, p, real))
       p.way = Pass::blocks, p.block = lines_of_block(p.n, sizeof(C));
     r.line_work = std::max(r.line_work, padded(work_for<C>(p, real)));

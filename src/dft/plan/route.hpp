@@ -67,15 +67,19 @@ struct Lines {
   const void* real;     // of the first one of real data
 };
 
-// Lines that are transformed one after another: element j of line l is at offset + j * step +
-// l * apart.
+// Few calls that do all of a route, one after another.
 struct Direct {
-  int64_t lines, in, in_apart, out, out_apart, in_offset, out_offset;
+  struct Step {  // lines along one axis, those beyond a second one by more calls
+    void (*tiny)();
+    const void* line;
+    int64_t in, out;  // steps along a line
+    Axis lines, again;
+  };
+  int64_t in_offset, out_offset;
   double scale;
-  void (*tiny)();  // takes them all at once, or null
-  const void* line;
-  const Direct* next;  // those along the other dimension of a small plane, or null
-  bool keeps_input;    // what is between these two needs a place of its own
+  bool has_middle;  // backward real data: the input is not to be changed
+  int count;
+  Step step[most_axes];
 };
 
 // How the last values of all rows of one transform are had, one after another.
@@ -86,7 +90,7 @@ struct LastValues {
 };
 
 struct Plan {
-  Direct direct[2][2];  // where that is all there is to do: forward, backward
+  Direct direct[2];  // where that is all there is to do: forward, backward
   DftConfig config;
   int32_t threads;
   Lines lines;

@@ -133,7 +133,7 @@ struct Worker {
     }
     if constexpr (std::is_pointer_v<In>)
       if (p.tiny)
-        return reinterpret_cast<decltype(Tiny<Dense<In>, Dense<Out>>::lines)>(p.tiny)(
+        return reinterpret_cast<typename Tiny<Dense<In>, Dense<Out>>::Lines>(p.tiny)(
             r.end - r.begin, in + r.begin * a.in, p.in, a.in, out + r.begin * a.out, p.out, a.out,
             by);
     if constexpr (std::is_pointer_v<In>) {

@@ -17,7 +17,7 @@ void cholesky(int64_t groups, int64_t n, View<E> f) {
   Scratch<E, block, 1, most_groups> scratch;
   const View<E> reciprocals = scratch.view(), turned = f.turned();
   in_blocks<block>(n, [&](auto h, int64_t k) {
-    const auto factor = [&](E(&t)[decltype(h)::value][decltype(h)::value], int64_t group) {
+    const auto factor = [&](auto& t, int64_t group) {
       for_each_of<h, 1>([&](int p, int) {
         t[p][p] = sqrt(t[p][p]);
         const E r = RealRounding::reciprocal(t[p][p]);

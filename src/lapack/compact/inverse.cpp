@@ -121,8 +121,8 @@ template <class Rounding, class E>
     a.set(j, j, Rounding::reciprocal(a(j, j, group)), group);
   in_runs<piece<E>>(j, [&](auto h, int64_t i) {
     const View<E> triangle = a.from(i, i);
-    const auto start = [&](E(&t)[decltype(h)::value][1], const View<E>& c, int64_t group) {
-      E u[h];
+    const auto start = [&](auto& t, const View<E>& c, int64_t group) {
+      E u[piece<E>];
       for_each_of<h, 1>([&](int p, int) { u[p] = c(p, 0); });
       for_each_of<h, 1>([&](int p, int) {
         t[p][0] = Rounding::first(triangle(p, p, group), u[p]);
@@ -131,7 +131,7 @@ template <class Rounding, class E>
         });
       });
     };
-    const auto finish = [&](E(&t)[decltype(h)::value][1], int64_t group) {
+    const auto finish = [&](auto& t, int64_t group) {
       const E inverse = a(j, j, group);
       for_each_of<h, 1>([&](int p, int) { t[p][0] = Rounding::last(inverse, t[p][0]); });
     };
@@ -147,9 +147,7 @@ void invert(int64_t groups, int64_t n, View<E> a, View<E> column) {
   if (n <= small)
     return with_constant<1, small>(n, [&](auto order) {
       tile<order, order>(groups, a, a, a, NoTerms{}, add, AsStored{},
-                         [](E(&t)[decltype(order)::value][decltype(order)::value], int64_t) {
-                           invert_registers<Rounding>(t);
-                         });
+                         [](auto& t, int64_t) { invert_registers<Rounding>(t); });
     });
   for (int64_t j = 0; j < n; ++j) invert_column<Rounding>(groups, j, a);
   for (int64_t j = n - 2; j >= 0; --j) {

@@ -17,7 +17,7 @@ void lu(int64_t groups, int64_t m, int64_t n, View<E> a) {
   const View<E> reciprocals = scratch.view(), turned = a.turned();
   const LeadingRule<E, Rounding> upper;
   in_blocks<block>(std::min(m, n), [&](auto h, int64_t k) {
-    const auto factor = [&](E(&t)[decltype(h)::value][decltype(h)::value], int64_t group) {
+    const auto factor = [&](auto& t, int64_t group) {
       for_each_of<h, 1>([&](int p, int) {
         const E r = Rounding::reciprocal(t[p][p]);
         reciprocals.set(p, 0, r, group);

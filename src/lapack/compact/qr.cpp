@@ -236,7 +236,7 @@ void qr(int64_t groups, int64_t m, int64_t n, View<E> a, View<E> tau, const Form
     in_runs<most>(n - j - 1, [&](auto w, int64_t c) {
       const View<E> behind = column.from(0, 1 + c);
       tile<1, w>(groups, factors, column.turned(), behind, m - j, dot, Zeros{},
-                 [&](E(&t)[1][decltype(w)::value], int64_t group) {
+                 [&](auto& t, int64_t group) {
                    const E scalar = tau(j, 0, group);
                    for_each_of<1, w>([&](int, int i) { t[0][i] = form.factor(scalar, t[0][i]); });
                  });

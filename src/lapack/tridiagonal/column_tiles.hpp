@@ -98,7 +98,8 @@ class ColumnTiles {
           store_tile(t, low + shift, x);
         }
       }
-    for (; count > 0; --count, i += way) {
+    const int64_t end = i + way * count;
+    for (; way > 0 ? i < end : i > end; i += way) {
       const auto c = coefficients(i);
 #pragma GCC unroll 4
       for (int t = 0; t < tiles; ++t) put(t, i + shift, step(c, element(t, i), memory[t]));

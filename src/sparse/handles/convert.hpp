@@ -52,7 +52,16 @@ int64_t elements(const MatrixRecord<Int>& m) {
   return m.values.data ? stored(m) * m.block_size * m.block_size : 0;
 }
 
-// The same arrays once more.
+// Whether each row begins where the one before it ends, so that three arrays say what four do.
+template <class Int>
+bool rows_follow(const MatrixRecord<Int>& m) {
+  if (m.contiguous()) return true;
+  if (!m.row_end.data) return false;
+  return std::equal(m.row_end.data, m.row_end.data + std::max<Int>(m.rows, 1) - 1,
+                    m.row_begin.data + 1);
+}
+
+// The same arrays once more: entries keep their places.
 template <class Int>
 std::unique_ptr<MatrixRecord<Int>> copied(const MatrixRecord<Int>& m, SparseValueType type) {
   std::unique_ptr<MatrixRecord<Int>> copy(new (std::nothrow) MatrixRecord<Int>);
@@ -66,14 +75,21 @@ std::unique_ptr<MatrixRecord<Int>> copied(const MatrixRecord<Int>& m, SparseValu
     std::memcpy(to.data, from.data, bytes);
     return true;
   };
-  const bool coo = !m.row_end.data, together = m.contiguous();
-  const size_t lines = coo ? copy->nnz : m.rows;
-  if (!take(copy->row_begin, m.row_begin, (lines + together) * sizeof(Int)) ||
-      !(together || take(copy->row_end, m.row_end, lines * sizeof(Int))) ||
-      !take(copy->col_index, m.col_index, copy->nnz * sizeof(Int)) ||
+  if (rows_follow(m)) {
+    if (!copy->row_begin.make((m.rows + 1) * sizeof(Int))) return nullptr;
+    Int* const begin = copy->row_begin.data;
+    std::copy_n(m.row_begin.data, m.rows, begin);
+    begin[m.rows] = m.rows ? m.row_end.data[m.rows - 1] : m.index_base;
+    copy->row_end = Array<Int>(begin + 1);
+  } else {
+    const size_t lines = m.row_end.data ? m.rows : copy->nnz;
+    if (!take(copy->row_begin, m.row_begin, lines * sizeof(Int)) ||
+        !take(copy->row_end, m.row_end, lines * sizeof(Int)))
+      return nullptr;
+  }
+  if (!take(copy->col_index, m.col_index, copy->nnz * sizeof(Int)) ||
       !take(copy->values, m.values, elements(m) * size_of(type)))
     return nullptr;
-  if (together) copy->row_end = Array<Int>(copy->row_begin.data + 1);
   return copy;
 }
 
@@ -164,23 +180,9 @@ std::unique_ptr<MatrixRecord<Int>> sorted(const MatrixRecord<Int>& m, SparseValu
   result->nnz = int64_t{result->row_end.data[rows - 1]} - base;
   return result;
 }
-// Whether rows lie one behind the other from the first place on, with all columns in the matrix.
-template <class Int>
-bool is_compressed(const MatrixRecord<Int>& m) {
-  if (!m.rows || !m.col_index.data || !m.contiguous() || m.row_begin.data[0] != m.index_base)
-    return false;
-  const Int* const begin = m.row_begin.data;
-  bool whole = true;
-  for (Int r = 0; r < m.rows; ++r) whole &= begin[r] <= begin[r + 1];
-  const Int* const column = m.col_index.data;
-  using U = std::make_unsigned_t<Int>;
-  for (int64_t i = 0, n = stored(m); i < n; ++i) whole &= U(column[i] - m.index_base) < U(m.cols);
-  return whole;
-}
 template <class Int>
 std::unique_ptr<MatrixRecord<Int>> compressed(const MatrixRecord<Int>& m, SparseValueType type,
                                               bool transposed) {
-  if (!transposed && is_compressed(m)) return copied(m, type);
   return transposed ? sorted<true>(m, type) : sorted<false>(m, type);
 }
 

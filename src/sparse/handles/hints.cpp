@@ -68,7 +68,12 @@ SparseStatus add_hint(SparseMatrixHandle<Int>* a, Use use, const SparseMatrixDes
   if (calls < 1) return invalid_value;
   if (sor_kind != 110) return not_supported;
   if (const SparseStatus status = check_task(*a, use); status != success) return status;
-  if (a->hint(use)) return success;
+  if (HintRecord* const same = a->hint(use)) {
+    // What did not pay for so few calls may now.
+    if (!same->plan && calls > same->expected_calls)
+      same->expected_calls = calls, same->done = false;
+    return success;
+  }
   if (!routine_for<Int>(use.task, a->format)) return not_supported;
   HintRecord* const hint = new (std::nothrow) HintRecord{{}, use, calls};
   if (!hint) return no_memory;
@@ -76,32 +81,19 @@ SparseStatus add_hint(SparseMatrixHandle<Int>* a, Use use, const SparseMatrixDes
   return success;
 }
 
-// Whether each row begins where the one before it ends.
-template <class Int>
-bool rows_follow(const MatrixRecord<Int>& m) {
-  Int at = m.index_base;
-  for (Int r = 0; r < m.rows; ++r) {
-    if (m.row_begin.data[r] != at || m.ends()[r] < at) return false;
-    at = m.ends()[r];
-  }
-  return true;
-}
-
-// Arrays of our own let callers release theirs. Three take the place of four, unless new values
-// would then have to come in another order than the first.
+// Arrays of our own let callers release theirs. New values will come in the order of the first.
 template <class Int>
 void prepare_matrix(SparseMatrixHandle<Int>& a) {
   bool plain = false, turned = false, conjugated = false;
   for (const HintRecord* h = a.hints; h; h = h->next) {
     const SparseMatrixKind kind = h->use.matrix.matrix_kind;
     const bool turns = kind != SparseMatrixKind::symmetric && kind != SparseMatrixKind::hermitian;
-    plain |= h->use.operation == SparseOp::none;
+    plain |= h->use.operation == SparseOp::none && h->use.task != Task::sorv;
     turned |= turns && h->use.operation != SparseOp::none;
     conjugated |= turns && h->use.operation == SparseOp::conjugate_transpose;
   }
   if (a.hints && !a.matrix->row_begin.own && (plain || !a.matrix->contiguous()))
-    if (auto own = rows_follow(*a.matrix) ? compressed(*a.matrix, a.value_type, false)
-                                          : copied(*a.matrix, a.value_type)) {
+    if (auto own = copied(*a.matrix, a.value_type)) {
       a.drop_derived();
       a.matrix = std::move(own);
     }

@@ -302,10 +302,10 @@ struct BlockRows {
   [[gnu::always_inline]] void gather(int64_t i, Start r, const Sides& side, int64_t apart) const {
     // Of several diagonal blocks in a row only the first counts.
     const bool first_only = !use.optimised && !use.lower && !use.upper;
+    bool ones = use.identity, reached = false;
     // In a row without blocks alpha plays no part in optimised kernels, but for sizes 2 and 3, nor
     // where the diagonal blocks alone count.
-    bool ones = use.identity;
-    bool scales = use.adds ? ones : use.optimised ? small : !first_only;
+    const bool scales = use.optimised ? small : !first_only;
     T* const to = y + i * b + r;
     V sum[1][regs] = {};
     if (use.adds) spblas::load_rows(to, 0, b - r, sum);
@@ -314,7 +314,7 @@ struct BlockRows {
       const auto block = a.block(p, b, use.conj_own);
       if (r == 0) fetch_ahead(block);
       const bool own = use.own && side(c);
-      scales |= own || c == apart;
+      reached |= own || c == apart;
       if (c == apart) {
         T part[S::rows];
         spblas::store_rows(part, 0, S::rows, sum);
@@ -326,14 +326,15 @@ struct BlockRows {
       }
       if (first_only && (own || c == apart)) break;
     }
-    if (use.adds && !scales) return;  // calls may share y if their blocks reach different rows
+    // Calls may share a y that they add to if their blocks reach different rows.
+    if (use.adds && !reached && !ones) return;
 #pragma GCC unroll 4
     for (int g = 0; g < regs; ++g) {
       const int64_t count = b - r - g * L;
       if (count <= 0) continue;
       V s = sum[0][g];
       if (ones) s = s + load_count<V>(x + i * b + r + g * L, count);
-      if (!use.adds) s = finished(s, scales, to + g * L, count);
+      if (!use.adds) s = finished(s, scales || reached, to + g * L, count);
       store_partial(to + g * L, s, count);
     }
   }

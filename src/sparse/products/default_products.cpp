@@ -1,6 +1,7 @@
 // Products with a matrix as its descriptor tells it, a range of stored rows at a time.
 
 #include "kernel_api/sparse_mv.hpp"
+#include "sparse/orders.hpp"
 #include "sparse/products/cases.hpp"
 #include "spblas/walks.hpp"
 
@@ -131,12 +132,12 @@ template <bool conjugated, class T, class Int, class Part>
 [[gnu::noinline]] void scatter_rows(int64_t first, int64_t last, const Csr<T, Int>& a, const T* x,
                                     T* y, bool unit, int base, Part part) {
   constexpr bool all = std::same_as<decltype(part(0)), EveryColumn>;
+  const InTurn entries(a);
   for (int64_t r = first; r < last; ++r) {
-    const Row<T, Int> row = a[r];
     const auto counted = part(r);
     const Multiples<conjugated, all || (single<T> && conjugated), T> multiples(x[r]);
-    for_entries(row, 0, row.count, [&](int64_t i) {
-      if (counted(row.column[i])) multiples.add(y[row.column[i]], row.value[i]);
+    entries(r, [&](Int column, const T& value) {
+      if (counted(column)) multiples.add(y[column], value);
     });
     if (unit) y[r + base] += x[r];
   }
@@ -149,6 +150,7 @@ template <bool conjugated, bool mirror_conjugated, bool unit, class T, class Int
   constexpr bool strips = in_strips<T>(conjugated, mirror_conjugated, unit);
   constexpr bool fuse_sum = fuses<T>(conjugated, mirror_conjugated, unit),
                  fuse_mirror = fuses<T>(mirror_conjugated, conjugated, unit);
+  const InTurn entries(a);
   for (int64_t r = first; r < last; ++r) {
     const Row<T, Int> row = a[r];
     const Int own = r + base;
@@ -156,22 +158,22 @@ template <bool conjugated, bool mirror_conjugated, bool unit, class T, class Int
     const T element = x[own];
     T sum{};
     const Multiples<mirror_conjugated, fuse_mirror, T> multiples(element);
-    const auto reflect = [&](int64_t i) { multiples.add(y[row.column[i]], row.value[i]); };
     if (!strips || row.count <= 64) {
-      for_entries(row, 0, row.count, [&](int64_t i) {
-        const Int column = row.column[i];
-        if (beside(column))
-          reflect(i);
-        else if (unit || column != own)
+      entries(r, [&](Int column, const T& stored) {
+        const T value = value_of<conjugated>(stored);
+        if (!beside(column)) [[unlikely]] {
+          if (!unit && column == own) sum = add_product<fuse_sum>(sum, value, element);
           return;
-        sum = add_product<fuse_sum>(sum, value_of<conjugated>(row.value[i]), x[column]);
+        }
+        sum = add_product<fuse_sum>(sum, value, x[column]);
+        multiples.add(y[column], stored);
       });
     } else if constexpr (strips) {
       for (int64_t i = 0; i < row.count; i += 64) {
         const Row<T, Int> strip{row.value + i, row.column + i,
                                 std::min<int64_t>(row.count - i, 64)};
         for_entries(row, i, i + strip.count, [&](int64_t j) {
-          if (beside(row.column[j])) reflect(j);
+          if (beside(row.column[j])) multiples.add(y[row.column[j]], row.value[j]);
         });
         sum = row_sum<strip_sum<T>(), conjugated>(strip, x, counted, sum);
       }

@@ -1,6 +1,7 @@
 // Products with a range of rows of a general matrix, and how partial results come together.
 
 #include "kernel_api/sparse_mv.hpp"
+#include "sparse/orders.hpp"
 #include "spblas/walks.hpp"
 
 namespace qel::sparse {
@@ -23,34 +24,46 @@ constexpr SumPlan range_sum() {
               Rest::apart);
 }
 
-// sum + lead * other, all steps fused.
-template <class T>
-T add_fused(T sum, T lead, T other) {
-  if constexpr (Complex<T>)
-    return fma(-conj(imaginary_parts(lead)), swap_parts(other), fma(real_parts(lead), other, sum));
-  else
-    return fma(lead, other, sum);
+// y := alpha * sum_of(r) + beta * y for n rows. done(r, y) gets each new element.
+template <bool reads_y, bool sum_last, class T, class Sum, class Done>
+[[gnu::always_inline]] inline void finish_rows(int64_t n, T alpha, T beta, T* y, const Sum& sum_of,
+                                               const Done& done) {
+  for (int64_t r = 0; r < n; ++r) {
+    const T sum = sum_of(r);
+    y[r] = reads_y ? combined<sum_last>(sum, alpha, beta, y[r]) : scaled(sum, alpha);
+    done(r, y[r]);
+  }
 }
 
-// n rows. done(r, y) gets each new element.
+template <bool reads_y, class T, class Int, class Done>
+[[gnu::always_inline]] inline void multiply_short_rows(int64_t n, const Csr<T, Int>& a, T alpha,
+                                                       T beta, const T* x, T* y, const Done& done) {
+  const InTurn entries(a);
+  const auto sum_of = [=](int64_t r) __attribute__((always_inline)) {
+    T sum{};
+    entries(r, [&](Int c, const T& value) { sum = add_product<true>(sum, x[c], value); });
+    return sum;
+  };
+  finish_rows<reads_y, false>(n, alpha, beta, y, sum_of, done);
+}
+
+// A call for each row would hand over complex sums in halves, and wait for them.
+template <bool reads_y, class T, class Int, class Done>
+[[gnu::noinline, gnu::flatten]] void multiply_long_rows(int64_t n, Csr<T, Int> a, T alpha, T beta,
+                                                        const T* x, T* y, const Done& done) {
+  finish_rows<reads_y, true>(
+      n, alpha, beta, y, [=](int64_t r) { return row_sum<range_sum<T, Int>(), false>(a[r], x); },
+      done);
+}
+
 template <bool reads_y, class T, class Int, class Done>
 void multiply(int64_t n, const Csr<T, Int>& a, T alpha, T beta, const T* x, T* y,
               const Done& done) {
   if (n <= 0) return;
-  const auto rows = [&]<bool long_rows>() {
-    constexpr SumPlan order = long_rows ? range_sum<T, Int>() : SumPlan{{}, Rest::fused};
-    for (int64_t r = 0; r < n; ++r) {
-      const T sum = row_sum<order, false>(a[r], x);
-      y[r] = reads_y ? combined<long_rows>(sum, alpha, beta, y[r]) : scaled(sum, alpha);
-      done(r, y[r]);
-    }
-  };
-  // A call for each row would hand over complex sums in halves, and wait for them.
-  const auto rows_in_lanes = [&] __attribute__((noinline, flatten)) {
-    rows.template operator()<true>();
-  };
-  const int64_t average = (int64_t{a.end[n - 1]} - a.begin[0]) / n;
-  average > range_terms<Int> ? rows_in_lanes() : rows.template operator()<false>();
+  if (int64_t{a.end[n - 1]} - a.begin[0] < (range_terms<Int> + 1) * n)
+    multiply_short_rows<reads_y>(n, a, alpha, beta, x, y, done);
+  else
+    multiply_long_rows<reads_y>(n, a, alpha, beta, x, y, done);
 }
 
 template <class T, class Int>
@@ -75,9 +88,14 @@ template <class T, class Int>
 void multiply_transposed(int64_t rows, int64_t length, const Csr<T, Int>& a, T alpha, T beta,
                          const T* x, T* y, Int base) {
   scale_result(length, beta, y);
+  y -= base;
+  asm("" : "+r"(y));  // or the base would be taken off every column
+  const InTurn entries(a);
   for (int64_t r = 0; r < rows; ++r) {
-    const Row<T, Int> row = a[r];
-    add_multiple<false>(row, 0, row.count, scaled(x[r], alpha), false, y - base);
+    const T factor = scaled(x[r], alpha);
+    entries(r, [=](Int column, const T& value) {
+      y[column] = add_product<true>(y[column], factor, value);
+    });
   }
 }
 
@@ -124,7 +142,7 @@ using namespace qel::sparse;
     T sum{};                                                                                       \
     multiply<reads_y, T, Int>(int64_t{last} - first, {values, column, ptr, ptr + 1}, alpha, beta,  \
                               x, y,                                                                \
-                              [&](int64_t r, T result) { sum = add_fused(sum, own[r], result); }); \
+                              [&](int64_t r, T result) { sum = add_fused(sum, result, own[r]); }); \
     *dot = sum;                                                                                    \
   }
 #define PRODUCTS(w, Int, p, T)                                                                    \

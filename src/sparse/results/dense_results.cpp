@@ -182,10 +182,30 @@ constexpr auto by_pairs = []<class T>(T sum, T factor, T b, bool paired) {
   return result;
 };
 
-// C := op(A) * B from handles. A product by columns is that of the transposes by rows.
+// Rows of a product by columns, in work memory. In C itself elements of a row may lie a power of
+// two apart, and would push each other out of the caches.
+template <class T>
+struct Panel {
+  static constexpr int64_t height = 64, ld = height + 64 / sizeof(T);
+  Array<T> lines;  // zeros between the calls
+  static bool pays(int64_t ldc, int64_t terms_per_row) {
+    return ldc * sizeof(T) % 2048 == 0 && terms_per_row > 32;
+  }
+  void make(int64_t columns) {
+    if (lines.make(columns * ld * sizeof(T))) std::fill_n(lines.data, columns * ld, T{});
+  }
+  void move(int64_t rows, int64_t columns, T* c, int64_t ldc) {
+    for (int64_t j = 0; j < columns; ++j) {
+      T* const line = lines.data + j * ld;
+      std::copy_n(line, rows, c + j * ldc);
+      std::fill_n(line, rows, T{});
+    }
+  }
+};
+
 template <class T, class Int>
-SparseStatus multiply_dense(SparseOp op, const SparseMatrixHandle<Int>* a,
-                            const SparseMatrixHandle<Int>* b, MatrixLayout layout, T* c, Int ldc) {
+SparseStatus check_dense(SparseOp op, const SparseMatrixHandle<Int>* a,
+                         const SparseMatrixHandle<Int>* b, MatrixLayout layout, T* c, Int ldc) {
   using enum SparseStatus;
   if (!a || !b || !c) return null_pointer;
   if (!known(op) || !known(layout) || ldc < 0) return invalid_value;
@@ -196,7 +216,14 @@ SparseStatus multiply_dense(SparseOp op, const SparseMatrixHandle<Int>* a,
       if (m->col_major_blocks != (m->index_base != 0)) return not_supported;
   if (!fit(op, *a, SparseOp::none, *b)) return invalid_value;
   if (a->matrix->block_size != b->matrix->block_size) return not_supported;
-  if (lacks_values(*a) || lacks_values(*b)) return not_supported;
+  return lacks_values(*a) || lacks_values(*b) ? not_supported : success;
+}
+
+// C := op(A) * B from handles. A product by columns is that of the transposes by rows.
+template <class T, class Int>
+SparseStatus multiply_dense(SparseOp op, const SparseMatrixHandle<Int>* a,
+                            const SparseMatrixHandle<Int>* b, MatrixLayout layout, T* c, Int ldc) {
+  QEL_TRY(check_dense(op, a, b, layout, c, ldc));
   const bool csc = a->format == SparseFormat::csc;
   const bool by_columns = (layout == MatrixLayout::column_major) != csc;
   Operand<T, Int> left, right;
@@ -205,27 +232,33 @@ SparseStatus multiply_dense(SparseOp op, const SparseMatrixHandle<Int>* a,
   if (csc) std::swap(left, right);
 
   const MatrixRecord<Int>&l = *left.record, &r = *right.record;
-  const int64_t size = l.block_size, columns = r.cols * size;
+  const int64_t size = l.block_size, columns = r.cols * size, terms = terms_of(l, r);
   const Entries x = left.rows().rows(0, size * size),
                 y = right.rows().rows(l.index_base, size * size);
   const auto product =
       scaled_product(size, l.col_major_blocks, r.col_major_blocks, by_columns, T{1}, ldc);
-  struct None {};
-  return for_rows<None>(
-      l.rows, terms_of(l, r) + l.rows * columns * size / 8, [](None&) { return true; },
-      [&](const None&, int64_t first, int64_t last) {
+  const bool in_panels = by_columns && size == 1 && Panel<T>::pays(ldc, terms / (l.rows + 1));
+  return for_rows<Panel<T>>(
+      l.rows, terms + l.rows * columns * size / 8,
+      [&](Panel<T>& own) {
+        if (in_panels) own.make(columns);
+        return true;  // does without
+      },
+      [&](Panel<T>& own, int64_t first, int64_t last) {
         const int64_t height = (last - first) * size;
-        by_columns ? scale(height, columns, T{}, c + first * size, ldc)
-                   : scale(columns, height, T{}, c + first * size * ldc, ldc);
-        for (int64_t i = first; i < last; ++i) {
-          const Dense<T> rows = dense(c + i * size * (by_columns ? 1 : ldc), ldc, by_columns);
-          const Dense<T> from_base{rows.at - r.index_base * size * rows.column, rows.row,
-                                   rows.column};
+        T* const to = c + first * size * (by_columns ? 1 : ldc);
+        Dense<T> rows = dense(to, ldc, by_columns);
+        if (own.lines.data)
+          rows = dense(own.lines.data, own.ld, true);
+        else
+          by_columns ? scale(height, columns, T{}, to, ldc) : scale(columns, height, T{}, to, ldc);
+        rows.at -= r.index_base * size * rows.column;
+        for (int64_t i = first; i < last; ++i, rows.at += size * rows.row)
           if (size == 1)
-            add_row(x[i], y, T{1}, from_base, by_pairs);
+            add_row(x[i], y, T{1}, rows, by_pairs);
           else
-            add_block_row(x[i], y, product, from_base);
-        }
+            add_block_row(x[i], y, product, rows);
+        if (own.lines.data) own.move(height, columns, to, ldc);
       });
 }
 

@@ -72,7 +72,8 @@ struct Counted {
 
 struct Nothing {
   static constexpr int64_t scale = 0;
-  NoTerms operator()(const void*) const { return {}; }
+  bool until_full = false;
+  NoTerms operator()(const void*) const { return {until_full}; }
 };
 
 // Of real products the term is fused or rounded first. Complex ones are finished in both cases; in

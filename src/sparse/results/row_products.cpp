@@ -35,7 +35,9 @@ using namespace qel::sparse;
 QEL_SPARSE_SDCZ(PATTERNS)
 
 template <class, bool>
-using Pattern = Nothing;
+struct Pattern : Nothing {
+  constexpr Pattern() : Nothing{.until_full = true} {}
+};
 #define SPMM(suffix, stands, Cells, w, Int, p, T)                                          \
   QEL_EXPORT void qel_sparse_##p##_csr__g_n_spmm_notr_row##suffix##_##w##_avx2(            \
       QEL_SPMM_ROW(T, Int)) {                                                              \
@@ -93,11 +95,12 @@ constexpr bool by_columns(const char* layouts, int i) { return layouts[i] == 'c'
   }
 #define ALL_AND_VALUES(M, layouts, ...) \
   M(layouts, , false, __VA_ARGS__) M(layouts, _values, true, __VA_ARGS__)
-#define BLOCKS(...)                                                                           \
-  ALL_AND_VALUES(BSR_SPMM, rrr, __VA_ARGS__)                                                  \
-  ALL_AND_VALUES(BSR_SPMM, ccc, __VA_ARGS__)                                                  \
-  ALL_AND_VALUES(BSR_SPMM, crr, __VA_ARGS__) ALL_AND_VALUES(BSR_SPMM, rcr, __VA_ARGS__)       \
-      ALL_AND_VALUES(BSR_SYPR, rr, __VA_ARGS__) ALL_AND_VALUES(BSR_SYPR, rc, __VA_ARGS__)     \
-          ALL_AND_VALUES(BSR_SYPR, cc, __VA_ARGS__) ALL_AND_VALUES(BSR_SYPR, cr, __VA_ARGS__) \
-              BSR_SYRK(rr, __VA_ARGS__) BSR_SYRK(cc, __VA_ARGS__)
+#define BLOCKS(...)                                                                       \
+  ALL_AND_VALUES(BSR_SPMM, rrr, __VA_ARGS__)                                              \
+  ALL_AND_VALUES(BSR_SPMM, ccc, __VA_ARGS__)                                              \
+  ALL_AND_VALUES(BSR_SPMM, crr, __VA_ARGS__)                                              \
+  ALL_AND_VALUES(BSR_SPMM, rcr, __VA_ARGS__) ALL_AND_VALUES(BSR_SYPR, rr, __VA_ARGS__)    \
+      ALL_AND_VALUES(BSR_SYPR, rc, __VA_ARGS__) ALL_AND_VALUES(BSR_SYPR, cc, __VA_ARGS__) \
+          ALL_AND_VALUES(BSR_SYPR, cr, __VA_ARGS__) BSR_SYRK(rr, __VA_ARGS__)             \
+              BSR_SYRK(cc, __VA_ARGS__)
 QEL_SPARSE_SDCZ(BLOCKS)

@@ -5,6 +5,7 @@
 #include "core_api/memory.hpp"
 #include "kernel_api/sparse_smoothers.hpp"
 #include "sparse/orders.hpp"
+#include "sparse/solves/diagonal.hpp"
 
 using namespace qel;
 using namespace qel::sparse;
@@ -30,29 +31,41 @@ T add_half(T sum, T a, T x) {
     return add_product<true>(sum, a, x);
 }
 
+// What the sweeps keep of a row.
+template <class T>
+struct Kept {
+  T sum;
+  int64_t at;     // where the diagonal is,
+  bool in_order;  // and whether it parts the row
+};
+
 template <class T, class Int>
 struct Triangle {
-  Csr<T, Int> rows;
-  int64_t base;
+  const T* value;
+  Crossings<Int> rows;
   bool lower;
 
-  // take(value, column) for the entries of row i beside the diagonal. Gives the last one on the
-  // diagonal, or null.
+  // False when there is no diagonal. The last one counts.
+  bool find_diagonal(int64_t i, Kept<T>& kept) const {
+    const Crossing c = rows[i];
+    kept.in_order = c.diagonal == Crossing::stored;
+    kept.at = kept.in_order ? rows.from(i) + c.left : find_last(rows, i);
+    return kept.at >= 0;
+  }
+  // take(value, column) for the entries of row i beside the diagonal.
   template <bool backwards = false, class Take>
-  const T* visit(int64_t i, const Take& take) const {
-    const Row<T, Int> row = rows[i];
-    const Int own = i + base;
-    const spblas::Side<Int> counts(!lower, own, false);
-    const T* diagonal = nullptr;
-    for (int64_t k = 0; k < row.count; ++k) {
-      const int64_t p = backwards ? row.count - 1 - k : k;
-      const Int c = row.column[p];
-      if (counts(c))
-        take(row.value[p], c - base);
-      else if (c == own)
-        diagonal = row.value + p;
-    }
-    return diagonal;
+  void visit(int64_t i, const Kept<T>& kept, const Take& take) const {
+    const auto take_range = [&](int64_t from, int64_t to, const auto& counts) {
+      for (int64_t k = from; k < to; ++k) {
+        const int64_t p = backwards ? from + to - 1 - k : k;
+        if (counts(rows.column[p])) take(value[p], rows.column[p] - rows.base);
+      }
+    };
+    if (kept.in_order)
+      take_range(lower ? rows.from(i) : kept.at + 1, lower ? kept.at : rows.to(i),
+                 spblas::EveryColumn{});
+    else
+      take_range(rows.from(i), rows.to(i), spblas::Side<Int>(!lower, i + rows.base, false));
   }
 };
 
@@ -60,76 +73,76 @@ struct Triangle {
 // none.
 template <class T, class Int>
 [[gnu::flatten]] bool smooth_lower(const Triangle<T, Int>& a, int64_t n, T alpha, const T* b, T* x,
-                                   T* w, T* diagonal) {
+                                   Kept<T>* w) {
   for (int64_t i = 0; i < n; ++i) {
-    const T old = is_zero(alpha) ? T{} : mul(alpha, x[i]);
-    const T* const own = a.visit(i, [&](T value, int64_t c) { w[c] = add_half(w[c], value, old); });
-    if (!own) return false;
-    diagonal[i] = *own;
+    if (!a.find_diagonal(i, w[i])) return false;
+    if (is_zero(alpha)) continue;  // x may not be set yet
+    const T old = mul(alpha, x[i]);
+    a.visit(i, w[i], [&](T value, int64_t c) { w[c].sum = add_half(w[c].sum, value, old); });
   }
   for (int64_t i = 0; i < n; ++i) {
-    T left = b[i] - w[i], sum{};
-    a.visit(i, [&](T value, int64_t c) {
+    T left = b[i] - w[i].sum, sum{};
+    a.visit(i, w[i], [&](T value, int64_t c) {
       left = subtract_product(left, value, x[c]);
       sum = add_term<true>(sum, Joining<T>{x[c], value});
     });
-    store_whole(x + i, quotient(left, diagonal[i]));
-    w[i] = b[i] - sum;
+    store_whole(x + i, quotient(left, a.value[w[i].at]));
+    w[i].sum = b[i] - sum;
   }
   for (int64_t i = n; --i >= 0;) {
-    const T found = quotient(w[i], diagonal[i]);
+    const T found = quotient(w[i].sum, a.value[w[i].at]);
     store_whole(x + i, found);
-    a.visit(i, [&](T value, int64_t c) { w[c] = subtract_product(w[c], value, found); });
+    a.visit(i, w[i],
+            [&](T value, int64_t c) { w[c].sum = subtract_product(w[c].sum, value, found); });
   }
   return true;
 }
 
 template <class T, class Int>
 [[gnu::flatten]] bool smooth_upper(const Triangle<T, Int>& a, int64_t n, T alpha, const T* b, T* x,
-                                   T* w, T* diagonal) {
+                                   Kept<T>* w) {
   for (int64_t i = 0; i < n; ++i) {
+    if (!a.find_diagonal(i, w[i])) return false;
     T sum{};
-    const T* const own = a.visit(i, [&](T value, int64_t c) { sum = add_half(sum, value, x[c]); });
-    if (!own) return false;
-    diagonal[i] = *own;
-    const T old = is_zero(alpha) ? T{} : mul(alpha, sum), found = quotient(b[i] - old - w[i], *own);
-    a.visit(i, [&](T value, int64_t c) { w[c] = add_half(w[c], value, found); });
+    if (!is_zero(alpha))  // else x may not be set yet
+      a.visit(i, w[i], [&](T value, int64_t c) { sum = add_half(sum, value, x[c]); });
+    const T found = quotient(b[i] - mul(alpha, sum) - w[i].sum, a.value[w[i].at]);
+    a.visit(i, w[i], [&](T value, int64_t c) { w[c].sum = add_half(w[c].sum, value, found); });
   }
   for (int64_t i = n; --i >= 0;) {
     T sum{};  // the unknown found last comes last
-    a.template visit<true>(i, [&](T value, int64_t c) { sum = add_half(sum, value, x[c]); });
-    store_whole(x + i, quotient(b[i] - w[i] - sum, diagonal[i]));
+    a.template visit<true>(i, w[i], [&](T value, int64_t c) { sum = add_half(sum, value, x[c]); });
+    store_whole(x + i, quotient(b[i] - w[i].sum - sum, a.value[w[i].at]));
   }
   return true;
 }
 
 // y := A * x. Real products of a row reach y as a sum.
 template <class T, class Int>
-[[gnu::flatten]] void multiply(const Triangle<T, Int>& a, int64_t n, const T* diagonal, const T* x,
+[[gnu::flatten]] void multiply(const Triangle<T, Int>& a, int64_t n, const Kept<T>* w, const T* x,
                                T* y) {
   std::fill_n(y, n, T{});
   for (int64_t i = 0; i < n; ++i) {
     T sum = Complex<T> ? y[i] : T{};
-    a.visit(i, [&](T value, int64_t c) {
+    a.visit(i, w[i], [&](T value, int64_t c) {
       sum = add_half(sum, value, x[c]);
       y[c] = add_half(y[c], value, x[i]);
     });
-    y[i] = add_half(Complex<T> ? sum : y[i] + sum, diagonal[i], x[i]);
+    y[i] = add_half(Complex<T> ? sum : y[i] + sum, a.value[w[i].at], x[i]);
   }
 }
 
 template <class T, class Int>
 int32_t smooth(QEL_SPARSE_SYMGS_MV_DEF(T, Int)) {
   if (n < 1) return 0;
-  const core::Work<T> work(2 * int64_t{n}, 64);
+  const core::Work<Kept<T>> work(n, 64);
   if (!work.data) return int32_t(SparseStatus::no_memory);
-  T *const w = work.data, *const diagonal = w + n;
-  std::fill_n(w, n, T{});
+  std::fill_n(work.data, n, Kept<T>{});
   const Triangle<T, Int> a{
-      {values, columns, begin, end, &base}, base, descriptor->fill == SparseFill::lower};
-  if (!(a.lower ? smooth_lower<T, Int> : smooth_upper<T, Int>)(a, n, alpha, b, x, w, diagonal))
+      values, {n, begin, end, columns, base}, descriptor->fill == SparseFill::lower};
+  if (!(a.lower ? smooth_lower<T, Int> : smooth_upper<T, Int>)(a, n, alpha, b, x, work.data))
     return int32_t(SparseStatus::invalid_value);
-  if (y) multiply(a, n, diagonal, x, y);
+  if (y) multiply(a, n, work.data, x, y);
   return 0;
 }
 

@@ -31,45 +31,46 @@ struct PackedRows {
 
 // ---- LU ----
 
-// As subtract_both(), for long rows: four sums side by side, but for the newest unknowns.
+// Rows without their diagonal had it in the middle, if they are in order. The side that was solved
+// earlier goes first, then the other one towards the diagonal: the newest unknown comes last. Calls
+// take(first, end, step) for each side.
+template <class Take>
+void for_sides(int64_t count, bool backward, const Take& take) {
+  const int64_t middle = count / 2;
+  if (backward) {
+    take(0, middle, 1);
+    take(count - 1, middle - 1, -1);
+  } else {
+    take(count - 1, middle - 1, -1);
+    take(0, middle, 1);
+  }
+}
 template <class T, class Int>
-[[gnu::noinline]] T subtract_long(const Row<T, Int>& row, bool backward, const T* x, T left) {
-  T sum[4] = {};
-  const auto take = [&](T& sum, int64_t i) {
-    sum = add_product<true>(sum, -row.value[i], x[row.column[i]]);
-  };
-  const int64_t end = row.count - 1, older = backward ? row.count / 2 : row.count - row.count / 2,
-                newer = row.count - older, step = backward ? 1 : -1;
-  const int64_t first = backward ? 0 : end, last = end - first;
-  int64_t i = 0;
-  for (; i + 4 <= older; i += 4)
-    for (int k = 0; k < 4; ++k) take(sum[k], first + step * (i + k));
-  for (; i < older; ++i) take(sum[i % 4], first + step * i);
-  for (i = 0; i + 8 <= newer; i += 4)
-    for (int k = 0; k < 4; ++k) take(sum[k], last - step * (i + k));
-  left = left + ((sum[0] + sum[2]) + (sum[1] + sum[3]));
-  for (; i < newer; ++i) take(left, last - step * i);
+T subtract_entry(const Row<T, Int>& row, int64_t i, const T* x, T left) {
+  return add_product<true>(left, -row.value[i], x[row.column[i]]);
+}
+
+// Many entries would wait for one sum, so each side has four, but for the last few.
+template <class T, class Int>
+[[gnu::noinline]] T subtract_many(const Row<T, Int>& row, bool backward, const T* x, T left) {
+  for_sides(row.count, backward, [&](int64_t i, int64_t end, int step) {
+    T sum[4] = {};
+    for (; step * (end - i) >= 8; i += 4 * step)
+      for (int s = 0; s < 4; ++s) sum[s] = subtract_entry(row, i + s * step, x, sum[s]);
+    left = left + ((sum[0] + sum[2]) + (sum[1] + sum[3]));
+    for (; i != end; i += step) left = subtract_entry(row, i, x, left);
+  });
   return left;
 }
 
-// left less the row's products with x. Rows without their diagonal had it in the middle, if they
-// are in order. The side that was solved earlier goes first, then the other one towards the
-// diagonal: the newest unknown comes last.
+// left less the row's products with x.
 template <class T, class Int>
 T subtract_both(const Row<T, Int>& row, bool backward, const T* x, T left) {
-  const int64_t middle = row.count / 2;
   fetch_next(row, backward);
-  const auto take = [&](int64_t i) {
-    left = add_product<true>(left, -row.value[i], x[row.column[i]]);
-  };
-  if (row.count >= 24) return subtract_long(row, backward, x, left);
-  if (backward) {
-    for (int64_t i = 0; i < middle; ++i) take(i);
-    for (int64_t i = row.count; --i >= middle;) take(i);
-  } else {
-    for (int64_t i = row.count; --i >= middle;) take(i);
-    for (int64_t i = 0; i < middle; ++i) take(i);
-  }
+  if (row.count >= 24) return subtract_many(row, backward, x, left);
+  for_sides(row.count, backward, [&](int64_t i, int64_t end, int step) {
+    for (; i != end; i += step) left = subtract_entry(row, i, x, left);
+  });
   return left;
 }
 

@@ -3,7 +3,7 @@
 #include "core_api/lapack.hpp"
 #include "kernel_api/sparse_solves.hpp"
 #include "sparse/handle.hpp"
-#include "sparse/orders.hpp"
+#include "sparse/solves/unknown.hpp"
 #include "spblas/bsr/solve.hpp"
 
 using namespace qel;
@@ -13,18 +13,6 @@ namespace qel::sparse {
 using namespace spblas;
 namespace {
 
-// The positions of a row on its side of the diagonal, from its end in the arrays and the first
-// entry that is not left of the diagonal.
-struct Range {
-  int64_t from, to;
-};
-template <bool upper, class Int>
-[[gnu::always_inline]] inline Range range_of(int64_t row, int64_t end, int64_t at,
-                                             const Int* columns, Int base) {
-  if (!upper) return {end, at};
-  return {at < end && columns[at] - base == row ? at + 1 : at, end};
-}
-
 // ---- rows of single entries ----
 
 template <bool upper, class T, class Int>
@@ -32,16 +20,9 @@ template <bool upper, class T, class Int>
   const int64_t r = order[k], diagonal = at[r];
   const Range range = range_of<upper>(r, int64_t{ends[r]} - base, diagonal, columns, base);
   const Row<T, Int> row{values + range.from, columns + range.from, range.to - range.from};
-  const T* const solved = x - base;
   fetch_next(row, upper);
-  T left = std::same_as<T, ComplexDouble> ? rounded_product(alpha, b[r]) : mul(alpha, b[r]);
-  if constexpr (Complex<T>)
-    left = subtract_in_four(row, solved, left);
-  else if constexpr (std::same_as<T, double>)
-    left = subtract_fours<upper>(row, solved, left);
-  else
-    left = subtract<in_lanes<T>(8), upper>(row, solved, left);
-  store_whole(x + r, unit ? left : quotient(left, values[diagonal]));
+  store_whole(x + r,
+              find_unknown<upper>(row, unit ? nullptr : values + diagonal, alpha, b[r], x - base));
   return 0;
 }
 

@@ -16,6 +16,43 @@ struct EntryOfBLeads {
   }
 };
 
+// Whether a row of A * B has as many columns as the row before. It has where both rows of A name
+// the same rows of B, as where several unknowns share a point, or where each names those that
+// follow the other's and these have every column one further, as in grids.
+template <class T, class Int>
+class Repetition {
+  int64_t rows_of_b;
+  core::Work<bool> moved;  // whether a row of B, counted from 1, is the one before, one further
+
+ public:
+  Repetition(int64_t rows, const Csr<T, Int>& a, const Csr<T, Int>& b)
+      : rows_of_b(rows > 0 ? last_column(a[0].column, int64_t{a.end[rows - 1]} - a.begin[0]) : 0),
+        moved(rows_of_b > 0 ? rows_of_b + 1 : 0, 128) {
+    if (!moved.data) return;
+    moved.data[0] = moved.data[1] = false;
+    for (int64_t r = 2; r <= rows_of_b; ++r) moved.data[r] = is_moved(b[r], b[r - 1], 1);
+  }
+  bool operator()(const Row<T, Int>& row, const Row<T, Int>& before) const {
+    if (row.count <= 0) return false;
+    if (is_moved(row, before, 0)) return true;
+    return moved.data && is_moved(row, before, 1) &&
+           std::all_of(row.column, row.column + row.count,
+                       [&](Int r) { return uint64_t(r) <= uint64_t(rows_of_b) && moved.data[r]; });
+  }
+
+ private:
+  static int64_t last_column(const Int* column, int64_t count) {
+    Int last = 0;
+    for (int64_t i = 0; i < count; ++i) last = std::max(last, column[i]);
+    return last;
+  }
+  static bool is_moved(const Row<T, Int>& row, const Row<T, Int>& before, Int step) {
+    return row.count == before.count &&
+           std::equal(row.column, row.column + std::max<int64_t>(row.count, 0), before.column,
+                      [=](Int x, Int y) { return x == y + step; });
+  }
+};
+
 // C := A * B for `rows` rows; B has n columns.
 template <class T, class Int>
 Int multiply(Pass pass, int64_t rows, const Csr<T, Int>& a, const Csr<T, Int>& b, int64_t n,
@@ -23,9 +60,15 @@ Int multiply(Pass pass, int64_t rows, const Csr<T, Int>& a, const Csr<T, Int>& b
   const core::Work<Int> place(n, 128);
   if (n > 0 && !place.data) return -1;
   std::fill_n(place.data, n, -1);
+  const Repetition<T, Int> repeats(pass == Pass::count ? rows : 0, a, b);
+  int64_t size = 0;
   return c.build(
       pass, rows, stored,
-      [&](int64_t r) { return count_columns(a[r], b, place.data - 1, Int(-2 - r)); },
+      [&](int64_t r) {
+        if (r == 0 || !repeats(a[r], a[r - 1]))
+          size = count_columns(a[r], b, place.data - 1, Int(-2 - r));
+        return size;
+      },
       [&](int64_t r, int64_t before, int64_t room, Int* column, T* value) {
         return multiply_row(a[r], b, place.data - 1, before, room, column,
                             ElementTerms<EntryOfBLeads, T>{value});

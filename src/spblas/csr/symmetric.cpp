@@ -33,13 +33,14 @@ template <class T, class Int, bool conjugated, Mirror mirror>
     for_entries(row, 0, row.count, [&](int64_t i) {
       const Int column = row.column[i];
       const T stored = row.value[i], value = conjugated ? conj(stored) : stored;
-      if (triangle(column)) {
-        y[column] = add_scaled(y[column], mirror.conjugated ? conj(stored) : stored, factor);
-        sum = value_leads<T, Int, conjugated> ? add_product<true>(sum, value, x[column])
-                                              : add_product<true>(sum, x[column], value);
-      } else if (column == own && mirror.diagonal == Diagonal::stored) {
-        sum = add_product<true>(sum, x[own], value);
+      if (!triangle(column)) [[unlikely]] {
+        if (column == own && mirror.diagonal == Diagonal::stored)
+          sum = add_product<true>(sum, x[own], value);
+        return;
       }
+      y[column] = add_scaled(y[column], mirror.conjugated ? conj(stored) : stored, factor);
+      sum = value_leads<T, Int, conjugated> ? add_product<true>(sum, value, x[column])
+                                            : add_product<true>(sum, x[column], value);
     });
     y[own] = add_scaled(y[own], sum, alpha);
   }
@@ -69,10 +70,14 @@ template <class T, class Int, bool conjugated, Mirror mirror, SumPlan order>
     if (row.count < round) {
       for_entries(row, 0, row.count, [&](int64_t i) {
         const Int column = row.column[i];
-        const bool mirrored = triangle(column);
-        if (mirrored || (mirror.diagonal == Diagonal::stored && column == own))
-          sum = add_product<false>(sum, x[column], conjugated ? conj(row.value[i]) : row.value[i]);
-        if (mirrored) add_mirrored(i);
+        const T value = conjugated ? conj(row.value[i]) : row.value[i];
+        if (!triangle(column)) [[unlikely]] {
+          if (column == own && mirror.diagonal == Diagonal::stored)
+            sum = add_product<false>(sum, x[own], value);
+          return;
+        }
+        sum = add_product<false>(sum, x[column], value);
+        add_mirrored(i);
       });
     } else {
       const Side<Int> counted(mirror.upper, own, mirror.diagonal == Diagonal::stored);

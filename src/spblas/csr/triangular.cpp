@@ -114,17 +114,21 @@ template <class T, class Int>
 template <Variant v, class T, class Int>
 inline void solve(Int m, const Csr<T, Int>& a, T* vector) {
   constexpr bool conjugated = is_conjugated(v.op);
-  constexpr Columns one = Columns::one;
   const TriangleRule t{m, v.base, v.upper, v.unit, conjugated};
   const SeparateColumns<T> x{vector - v.base, 0};
+  const auto by_rows = [&](auto x) {
+    if constexpr (v.upper)
+      solve_upper<upper_sum<T, Int>(Columns::one, v.base), conjugated>(a, t, x);
+    else
+      solve_lower<conjugated>(a, t, x);
+  };
   if constexpr (is_transposed(v.op))
     solve_by_columns<1>({0, m}, a, t,
                         fours(sizeof(Int) == 8, v.base, v.upper, v.unit, conjugated, false), x);
   else if constexpr (std::same_as<T, ComplexDouble>)  // whole in a register: half the time
-    solve_by_rows<upper_sum<T, Int>(one, v.base), one, conjugated, 1>(
-        {0, m}, a, t, AdjacentColumns<Vec<T, 1>, T>{x.first, 1});
+    by_rows(AdjacentColumns<Vec<T, 1>, T>{x.first, 1});
   else
-    solve_by_rows<upper_sum<T, Int>(one, v.base), one, conjugated, 1>({0, m}, a, t, x);
+    by_rows(x);
 }
 
 }  // namespace

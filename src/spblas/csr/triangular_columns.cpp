@@ -13,15 +13,18 @@ template <bool by_columns, bool conjugated, class T, class Int>
   constexpr Columns columns = by_columns ? Columns::separate : Columns::adjacent;
   constexpr SumPlan order = upper_sum<T, Int>(columns, by_columns);
   const Fours led = fours(sizeof(Int) == 8, by_columns, v.upper, v.unit, conjugated, true);
-  for_panels<by_columns, by_columns || Complex<T> ? 4 : 8, false>(
-      {0, m}, {int64_t{first} - 1, last}, c, ldc, c, ldc, [&]<int count>(Range some, auto, auto x) {
-        if (v.shape == Shape::diagonal)
-          solve_diagonal<count>(some, a, t, *alpha, x);
-        else if (is_transposed(v.op))
-          solve_by_columns<count>(some, a, t, led, x);
-        else
-          solve_by_rows<order, columns, conjugated, count>(some, a, t, x);
-      });
+  const auto solve = [&]<int count>(Range rows, auto, auto x) {
+    if (v.shape == Shape::diagonal)
+      solve_diagonal<count>(rows, a, t, *alpha, x);
+    else if (is_transposed(v.op))
+      solve_by_columns<count>(rows, a, t, led, x);
+    else
+      solve_by_rows<order, columns, conjugated, count>(rows, a, t, x);
+  };
+  for_groups<by_columns>(a, m, {int64_t{first} - 1, last}, [&](Range group) {
+    for_panels<by_columns, by_columns || Complex<T> ? 4 : 8, false>({0, m}, group, c, ldc, c, ldc,
+                                                                    solve);
+  });
 }
 
 }  // namespace

@@ -20,8 +20,10 @@ QEL_TWIN_ROUTINE(rank2, qel_blas_avx2_, spr2, qel_blas_avx2_, hpr2)
 
 const std::vector<int64_t> orders = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 13, 17, 21, 35, 70, 131, 601};
 const std::vector<int64_t> bands = {0, 1, 2, 3, 17, 34, 83};
-// Narrow bands go in blocks of rows; one band shows whether these join.
-bool too_long(int64_t order, int64_t diagonals) { return order > 131 && diagonals != 3; }
+// Narrow bands go in blocks of rows; two bands show whether these join.
+bool too_long(int64_t order, int64_t diagonals) {
+  return order > 131 && diagonals != 3 && diagonals != 256;
+}
 const std::vector<std::pair<int64_t, int64_t>> increments = {{1, 1}, {2, 1}, {-1, -3}};
 
 // A matrix in ordinary storage, zero where nothing is stored.
@@ -93,7 +95,8 @@ TYPED_TEST(BandPacked, general_band_times_vector) {
                                        {4, 0},
                                        {9, 8},
                                        {17, 20},
-                                       {2, 100}}) {
+                                       {2, 100},
+                                       {128, 127}}) {
             if (too_long(std::max(m, n), kl + ku + 1)) continue;
             SCOPED_TRACE(testing::Message() << trans << ' ' << m << 'x' << n << " band " << kl
                                             << ' ' << ku << " increments " << incx << ' ' << incy);
@@ -211,6 +214,24 @@ TYPED_TEST(BandPacked, beta_and_the_quick_returns) {
   T same = one;  // each of the nine elements
   packed_mv<T>('?', n, zero, nullptr, nullptr, 0, two, &same, 0);
   EXPECT_TRUE(same == T{512});
+}
+
+TYPED_TEST(BandPacked, an_infinity_stays_an_infinity_and_in_its_rows) {
+  using T = TypeParam;
+  const Real<T> infinity = std::numeric_limits<Real<T>>::infinity();
+  const int64_t n = 40, k = 1, at = 20;
+  T element{1}, infinite{infinity};
+  if constexpr (Complex<T>) element.im = 2, infinite.im = infinity;
+  const std::vector<T> a(n * (k + 1), element);
+  for (char uplo : {'U', 'L'})
+    for (int64_t inc : {1, 2}) {
+      std::vector<T> x(n * inc, T{1});
+      x[at * inc] = T{infinity};
+      tbmv<T>(uplo, 'N', 'N', n, k, a.data(), k + 1, x.data(), inc);
+      const int64_t beside = uplo == 'U' ? at - 1 : at + 1;
+      for (int64_t i = 0; i < n; ++i)
+        EXPECT_EQ(x[i * inc] == infinite, i == at || i == beside) << uplo << inc << " at " << i;
+    }
 }
 
 TYPED_TEST(BandPacked, not_even_an_exception_comes_from_a_unit_diagonal) {

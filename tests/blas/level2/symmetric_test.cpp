@@ -55,6 +55,21 @@ TYPED_TEST(Symmetric, reads_only_what_the_scalars_ask_for) {
   for (int64_t i = 0; i < 7; ++i) EXPECT_TRUE(same_bits(y[i], T{}));
 }
 
+TEST(Hemv, an_increment_of_zero_adds_all_rows_to_one_element) {
+  const auto check = []<class T>(T first) {
+    for (int64_t n : {1, 4, 7, 33})
+      for (char uplo : {'U', 'L'})
+        for (int64_t incx : {1, 2}) {
+          const std::vector<T> a(n * n, T{1}), x(2 * n, T{1});
+          T y = first;
+          symmetric<T>(uplo, n, T{1}, a.data(), n, x.data(), incx, T{1}, &y, 0);
+          EXPECT_TRUE(y == first + T{static_cast<Real<T>>(n * n)}) << uplo << n << ' ' << incx;
+        }
+  };
+  check(ComplexFloat{3, 5});
+  check(ComplexDouble{3, 5});
+}
+
 TEST(Symv, multiplies_large_matrices_by_blocks) {
   for (char uplo : {'U', 'L'})
     for (double beta : {0.0, 3.0}) compare<double>(uplo, 1201, 1, 1, beta);

@@ -94,16 +94,24 @@ template <class T>
   return columns;
 }
 
+// The most bytes of a column up to which its band counts as narrow.
+template <class T>
+constexpr int64_t widest = 0;
+template <>
+constexpr int64_t widest<float> = 360;
+template <>
+constexpr int64_t widest<double> = 460;
+template <>
+constexpr int64_t widest<ComplexFloat> = 2048;
+template <>
+constexpr int64_t widest<ComplexDouble> = 960;
+
 template <class T, class X, class Y>
 [[gnu::flatten]] void add_plain(const GeneralBand<T>& band, T alpha, X x, Y y) {
   constexpr bool adjacent = std::is_pointer_v<Y>;
   int64_t done = 0;
-  constexpr int64_t widest = std::same_as<T, float>          ? 340
-                             : std::same_as<T, double>       ? 460
-                             : std::same_as<T, ComplexFloat> ? 640
-                                                             : 272;
   if constexpr (adjacent)
-    if (band.m > 8 && is_narrow<T>(band.n, band.ld, band.kl + band.ku + 1, widest))
+    if (band.m > 8 && is_narrow<T>(band.n, band.ld, band.kl + band.ku + 1, widest<T>))
       done = add_narrow(band, alpha, x, y);
   by_parts(band, [&]<Part part>(int64_t first, int64_t last) {
     int64_t j = std::max(first, done);

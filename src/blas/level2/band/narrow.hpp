@@ -55,8 +55,9 @@ struct Unchanged {
 template <class T, bool fused = true>
 struct NarrowBand {
   static constexpr int width = Vec<T>::lanes;
-  static constexpr int64_t block = 256;  // rows at a time
-  const T* origin;                       // where element (0, 0) is, or would be
+  static constexpr int64_t block = 256;              // rows at a time
+  static constexpr int64_t most = 2048 / sizeof(T);  // diagonals
+  const T* origin;                                   // where element (0, 0) is, or would be
   int64_t ld, upmost, last;  // elements lie `upmost` to `upmost - last` rows below the diagonal
   int64_t ahead = 0;         // bytes from what is added to what is fetched meanwhile
 
@@ -135,7 +136,7 @@ struct NarrowBand {
                 const Start& start, const Finish& finish = {}) const {
     using V = Vec<T>;
     constexpr int64_t group = 4 * width;
-    T t[block + 21 * width];
+    T t[block + most + width];
     const int64_t first = std::max<int64_t>(top - upmost, 0),
                   end = std::min(bottom + last - upmost, columns);
     for (int64_t j = first; j < end; ++j)

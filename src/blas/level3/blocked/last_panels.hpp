@@ -89,13 +89,14 @@ template <class T, int h, int w, bool strict>
   for (; k > 0; --k) take(0);
 
   const auto column = [&]<int j, int... r>(std::integer_sequence<int, r...>) {
-    constexpr auto in_two = [](int i) {
-      return !strict && sum_sets<T>(LastPanels<T, h>::places[std::min(i, h - 1)].width,
-                                    LastPanels<T, w>::places[j].width) == 2;
+    constexpr auto source = [](int i) {
+      const bool in_two =
+          !strict && sum_sets<T>(LastPanels<T, h>::places[std::min(i / parts, h - 1)].width,
+                                 LastPanels<T, w>::places[j].width) == 2;
+      return in_two ? V::reals + i : i;
     };
     const V x = one.template column<T>(j, 0), y = two[0].template column<T>(j, 0);
-    return V{__builtin_shufflevector(x.v, y.v, std::integral_constant < int,
-                                     in_two(r / parts) ? V::reals + r : r > ::value...)};
+    return V{__builtin_shufflevector(x.v, y.v, std::integral_constant<int, source(r)>::value...)};
   };
   [&]<int... j>(std::integer_sequence<int, j...>) {
     const V sums[] = {

@@ -142,21 +142,45 @@ void adjacent_lines(const In* in, int64_t is, Out* out, int64_t os, Scale scaled
       store_parts(out + k / 2 * os, Parts<V>{y[k], y[k + 1]});
 }
 
+template <class Out>
+auto multiply_by(Real<Out> scale) {
+  return [=]<class V>(V x) { return multiply_parts(splat_parts<V>(scale), x); };
+}
+template <class K>
+inline constexpr int64_t lines_of = Vec<typename K::Element>::lanes;
+
 template <class K, class In, class Out>
-[[gnu::flatten]] void tiny(int64_t lines, const In* in, int64_t is, int64_t il, Out* out,
-                           int64_t os, int64_t ol, Real<Out> scale) {
-  constexpr int64_t L = Vec<typename K::Element>::lanes;
-  const auto scaled = [=]<class V>(V x) { return multiply_parts(splat_parts<V>(scale), x); };
-  int64_t l = 0;
-  if (is == 1 && os == 1)
-    for (; l + L <= lines; l += L) dense_lines<K>(in + l * il, il, out + l * ol, ol, scaled);
-  else if (il == 1 && ol == 1)
-    for (; l + L <= lines; l += L) adjacent_lines<K>(in + l, is, out + l, os, scaled);
+[[gnu::flatten]] void dense(int64_t lines, const In* in, int64_t, int64_t il, Out* out, int64_t,
+                            int64_t ol, Real<Out> scale) {
+  const auto scaled = multiply_by<Out>(scale);
+  for (; lines >= lines_of<K>;
+       lines -= lines_of<K>, in += lines_of<K> * il, out += lines_of<K> * ol)
+    dense_lines<K>(in, il, out, ol, scaled);
+  for (; lines > 0; --lines, in += il, out += ol)
+    one_line<K>(DensePlaces<const In>{in}, DensePlaces<Out>{out}, scaled);
+}
+
+template <class K, class In, class Out>
+[[gnu::flatten]] void any(int64_t lines, const In* in, int64_t is, int64_t il, Out* out, int64_t os,
+                          int64_t ol, Real<Out> scale) {
   constexpr int legs_in = Complex<In> && !Complex<Out> ? K::reads / 2 : K::reads,
                 legs_out = Complex<Out> && !Complex<In> ? K::writes / 2 : K::writes;
-  for (; l < lines; ++l)
-    one_line<K>(Places<const In, legs_in>(in + l * il, is), Places<Out, legs_out>(out + l * ol, os),
-                scaled);
+  const auto each = [=](auto scaled) {
+    for (int64_t l = 0; l < lines; ++l)
+      one_line<K>(Places<const In, legs_in>(in + l * il, is),
+                  Places<Out, legs_out>(out + l * ol, os), scaled);
+  };
+  if (scale == 1) return each([](auto x) { return x; });
+  each(multiply_by<Out>(scale));
+}
+
+template <class K, class In, class Out>
+[[gnu::flatten]] void adjacent(int64_t lines, const In* in, int64_t is, int64_t, Out* out,
+                               int64_t os, int64_t, Real<Out> scale) {
+  const auto scaled = multiply_by<Out>(scale);
+  for (; lines >= lines_of<K>; lines -= lines_of<K>, in += lines_of<K>, out += lines_of<K>)
+    adjacent_lines<K>(in, is, out, os, scaled);
+  if (lines > 0) any<K>(lines, in, is, 1, out, os, 1, scale);
 }
 
 template <class K, class In, class Out>
@@ -178,7 +202,8 @@ template <class In, class Out>
 Tiny<In, Out> find_tiny(Dir dir, int64_t n) {
   Tiny<In, Out> found{};
   const auto set = [&]<class K>() {
-    found = {tiny<K, In, Out>, dense_line<K, In, Out>, compute<K, In, Out>};
+    found = {dense<K, In, Out>, adjacent<K, In, Out>, any<K, In, Out>, dense_line<K, In, Out>,
+             compute<K, In, Out>};
   };
   const auto look_at = [&]<int N>() {
     if (N != n) return;

@@ -1,0 +1,160 @@
+#pragma once
+
+// Triangular solves for right-hand sides that lie side by side, whole registers of them: an entry
+// of the matrix serves them all.
+
+#include "core/sparse_system.hpp"
+#include "spblas/bsr/block.hpp"
+
+namespace qel::sparse {
+
+template <class T, class Int>
+struct SolveColumns : System<T, Int> {
+  using Base = System<T, Int>;
+  using Base::alpha, Base::conjugated, Base::m, Base::rows, Base::shape, Base::values;
+  using V = Vec<T>;
+
+  int64_t count;  // a multiple of the lanes
+  spblas::Dense<const T> b;
+  spblas::Dense<T> x;  // may be b
+  T* block;            // for one row of blocks by columns, if whole ones divide
+
+  void operator()() const {
+    if (shape.by_columns)
+      solve_by_columns();
+    else if (m.block_size == 1)
+      solve_rows(std::integral_constant<int64_t, 1>{});
+    else
+      solve_rows(int64_t{m.block_size});
+  }
+
+ private:
+  T element(const T& a) const { return conjugated ? conj(a) : a; }
+  int64_t line(int64_t k) const { return shape.upper ? m.rows - 1 - k : k; }
+
+  // work(regs, j) for strips of the right-hand sides, `regs` registers from column j on.
+  template <class Work>
+  [[gnu::always_inline]] void for_strips(const Work& work) const {
+    spblas::for_strips<V::lanes>(
+        count, [&](auto regs, int64_t j, auto) __attribute__((always_inline)) { work(regs, j); });
+  }
+  [[gnu::always_inline]] static V subtracted(V left, V a, V other) {
+    if constexpr (Complex<T>)
+      return left - mul(a, other);
+    else
+      return fnma(a, other, left);
+  }
+  template <int regs>
+  [[gnu::always_inline]] static void store_quotient(V (&left)[regs], const T* d, T* to) {
+#pragma GCC unroll 4
+    for (int g = 0; g < regs; ++g) {
+      if constexpr (Complex<T>) {
+        T each[V::lanes];
+        store(each, left[g]);
+        for (int i = 0; d && i < V::lanes; ++i) each[i] = quotient(each[i], *d);
+        left[g] = load<V>(each);
+      } else if (d) {
+        left[g] = left[g] / splat<V>(*d);
+      }
+      store(to + g * V::lanes, left[g]);
+    }
+  }
+
+  // The unknowns found last leave a row last: it waits for them.
+  template <class Size>
+  void solve_rows(Size size) const {
+    for (int64_t k = 0; k < m.rows; ++k) {
+      const int64_t r = line(k);
+      const Range entries = shape.diagonal ? Range{}
+                            : shape.upper  ? this->template side<true>(r)
+                                           : this->template side<false>(r);
+      const bool by_elements = !shape.whole && (!shape.unit || rows.has_diagonal(r));
+      const T* const own = by_elements ? values + rows.at.data[r] * size * size : nullptr;
+      for (int64_t i = 0; i < size; ++i)
+        solve_line(size, r, shape.upper ? size - 1 - i : i, entries, own);
+      if (shape.whole && !shape.unit) divide_by_block(r);
+    }
+  }
+
+  // Line i of row r of blocks, with the elements of the diagonal block if it has any.
+  template <class Size>
+  [[gnu::always_inline]] void solve_line(Size size, int64_t r, int64_t i, Range entries,
+                                         const T* own) const {
+    const int64_t down = m.col_major_blocks ? 1 : size, across = m.col_major_blocks ? size : 1;
+    const Int* const column = m.col_index.data;
+    const T d = own && !shape.unit ? element(own[i * (size + 1)]) : T{1};
+    for_strips([&](auto width, int64_t j) __attribute__((always_inline)) {
+      constexpr int regs = width;
+      V left[regs];
+      const T* const right = &b(r * size + i, j);
+#pragma GCC unroll 4
+      for (int g = 0; g < regs; ++g) left[g] = mul(splat<V>(alpha), load<V>(right + g * V::lanes));
+      const auto take = [&](const T* block, int64_t c, int64_t from, int64_t to)
+          __attribute__((always_inline)) {
+        for (int64_t k = from; k < to; ++k) {
+          const int64_t e = shape.upper ? from + to - 1 - k : k;
+          const V a = splat<V>(element(block[i * down + e * across]));
+          const T* const found = &x(c * size + e, j);
+#pragma GCC unroll 4
+          for (int g = 0; g < regs; ++g)
+            left[g] = subtracted(left[g], a, load<V>(found + g * V::lanes));
+        }
+      };
+      for (int64_t k = entries.from; k < entries.to; ++k) {
+        const int64_t p = shape.upper ? entries.from + entries.to - 1 - k : k;
+        take(values + p * size * size, column[p] - m.index_base, 0, size);
+      }
+      if (own && !shape.diagonal) take(own, r, shape.upper ? i + 1 : 0, shape.upper ? size : i);
+      store_quotient(left, own && !shape.unit ? &d : nullptr, &x(r * size + i, j));
+    });
+  }
+
+  void divide_by_block(int64_t r) const {
+    const int64_t n = m.block_size;
+    const auto move = [&](const auto& to) {
+      for (int64_t i = 0; i < n; ++i)
+        for (int64_t j = 0; j < count; ++j) to(x(r * n + i, j), block[j * n + i]);
+    };
+    // With the diagonal alone the matrix is as it is stored.
+    const bool turned = shape.diagonal && shape.turned;
+    const char trans = m.col_major_blocks != turned ? 'N' : 'T';
+    int64_t info = 0;
+    move([&](const T& a, T& to) { to = element(a); });
+    core::Lu<T>::solve(&trans, &n, &count,
+                       static_cast<const T*>(rows.diagonal.factors.data) + r * n * n, &n,
+                       rows.diagonal.pivots.data + r * n, block, &n, &info);
+    move([&](T& to, const T& a) { to = element(a); });
+  }
+
+  // Each row of x leaves the later ones as soon as it is found.
+  void solve_by_columns() const {
+    const Int* const column = m.col_index.data;
+    for (int64_t r = 0; r < m.rows; ++r)
+      for (int64_t j = 0; j < count; j += V::lanes)
+        store(&x(r, j), mul(splat<V>(alpha), load<V>(&b(r, j))));
+    for (int64_t k = 0; k < m.rows; ++k) {
+      const int64_t c = line(k);
+      const auto [from, to] =
+          shape.upper ? this->template side<false>(c) : this->template side<true>(c);
+      const T d = shape.unit ? T{1} : element(values[rows.at.data[c]]);
+      for_strips([&](auto width, int64_t j) __attribute__((always_inline)) {
+        constexpr int regs = width;
+        V found[regs];
+        T* const own = &x(c, j);
+#pragma GCC unroll 4
+        for (int g = 0; g < regs; ++g) found[g] = load<V>(own + g * V::lanes);
+        store_quotient(found, shape.unit ? nullptr : &d, own);
+        for (int64_t i = from; i < to; ++i) {
+          const int64_t p = shape.upper ? from + to - 1 - i : i;
+          T* const later = &x(column[p] - m.index_base, j);
+          const V a = splat<V>(element(values[p]));
+#pragma GCC unroll 4
+          for (int g = 0; g < regs; ++g)
+            store(later + g * V::lanes, subtracted(load<V>(later + g * V::lanes), a, found[g]));
+        }
+      });
+    }
+  }
+};
+
+}  // namespace qel::sparse

@@ -1,0 +1,108 @@
+#pragma once
+
+// Where the rows of a matrix cross its diagonal.
+
+#include <immintrin.h>
+
+#include <algorithm>
+#include <bit>
+#include <cstdint>
+
+namespace qel::sparse {
+
+struct Crossing {
+  int64_t left;                                 // entries that lie left of the diagonal
+  enum { stored, missing, disorder } diagonal;  // disorder: the others do not all lie behind it
+};
+
+// A bit for each column in a register that lies left of the diagonal, or right of it.
+struct Sides {
+  uint64_t left, right;
+};
+template <class Int>
+[[gnu::always_inline]] inline Sides sides_of(const Int* column, Int own) {
+  typedef Int Columns __attribute__((vector_size(32)));
+  const auto bits = [](Columns mask) -> uint64_t {
+    if constexpr (sizeof(Int) == 4)
+      return _mm256_movemask_ps((__m256)mask);
+    else
+      return _mm256_movemask_pd((__m256d)mask);
+  };
+  Columns c;
+  __builtin_memcpy(&c, column, sizeof c);
+  return {bits(c < own), bits(c > own)};
+}
+
+// Reads whole registers, of up to 8 columns. Rows have less than 56.
+template <class Int>
+[[gnu::always_inline]] inline Crossing cross_short(const Int* column, int64_t count, Int own) {
+  constexpr int64_t lanes = 32 / sizeof(Int);
+  Sides all = sides_of(column, own);
+  for (int64_t i = lanes; i < count; i += lanes) {
+    const Sides more = sides_of(column + i, own);
+    all.left |= more.left << i, all.right |= more.right << i;
+  }
+  const uint64_t row = (uint64_t{1} << count) - 1, left = all.left & row,
+                 on = (row & ~all.right) ^ left, behind_left = left + 1;
+  const int64_t before = std::popcount(left);
+  if ((left & behind_left) != 0) return {before, Crossing::disorder};
+  if (on == behind_left) return {before, Crossing::stored};
+  return {before, on ? Crossing::disorder : Crossing::missing};
+}
+template <class Int>
+Crossing cross_long(const Int* column, int64_t count, Int own) {
+  int64_t i = 0;
+  while (i < count && column[i] < own) ++i;
+  const int64_t left = i;
+  const bool stored = i < count && column[i] == own;
+  for (i += stored; i < count; ++i)
+    if (column[i] <= own) return {left, Crossing::disorder};
+  return {left, stored ? Crossing::stored : Crossing::missing};
+}
+
+// Rows of a matrix as a search for its diagonal sees them.
+template <class Int>
+struct Crossings {
+  const Int *begin, *end, *column;
+  int64_t base, readable;  // positions from 0 on that surely are in the arrays
+
+  Crossings(int64_t n, const Int* begin, const Int* end, const Int* column, Int base)
+      : begin(begin), end(end), column(column), base(base), readable(0) {
+    if (n > 0 && begin[n - 1] < end[n - 1]) readable = int64_t{end[n - 1]} - base;
+  }
+  int64_t from(int64_t r) const { return int64_t{begin[r]} - base; }
+  int64_t to(int64_t r) const { return int64_t{end[r]} - base; }
+  [[gnu::always_inline]] Crossing operator[](int64_t r) const {
+    const int64_t from = this->from(r), to = this->to(r), count = to - from;
+    const Int own = r + base;
+    return uint64_t(count) < 56 && to + 8 <= readable ? cross_short(column + from, count, own)
+                                                      : cross_long(column + from, count, own);
+  }
+};
+
+// Finds the first entry of each row that is not left of the diagonal. `in_order`: those behind it
+// are right of it; else the search ends early. `complete`: every row has its diagonal.
+struct Diagonals {
+  bool in_order, complete;
+};
+template <class Int>
+Diagonals find_diagonals(int64_t n, const Crossings<Int>& rows, Int* at) {
+  bool complete = true;
+  for (int64_t r = 0; r < n; ++r) {
+    const Crossing c = rows[r];
+    at[r] = rows.from(r) + c.left;
+    if (c.diagonal == Crossing::disorder) return {false, false};
+    complete &= c.diagonal == Crossing::stored;
+  }
+  return {true, complete};
+}
+
+// The position of the last diagonal element of a row in any order, or -1.
+template <class Int>
+int64_t find_last(const Crossings<Int>& rows, int64_t r) {
+  for (int64_t p = rows.to(r); --p >= rows.from(r);)
+    if (rows.column[p] == Int(r + rows.base)) return p;
+  return -1;
+}
+
+}  // namespace qel::sparse
