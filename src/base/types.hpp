@@ -41,4 +41,16 @@ struct RealOf<T> {
 template <class T>
 using Real = typename detail::RealOf<T>::type;
 
+// A number that the compiler knows, handed over as an argument: f(Constant<4>{}).
+template <auto x>
+using Constant = std::integral_constant<decltype(x), x>;
+
+// The next multiple of `unit`.
+template <std::integral Int>
+constexpr Int round_up(Int x, std::type_identity_t<Int> unit) {
+  return round_up(x, unit);
+}
+// Bytes as whole cache lines, so that what follows is aligned.
+constexpr std::size_t whole_lines(std::size_t bytes) { return round_up(bytes, 64); }
+
 }  // namespace qel

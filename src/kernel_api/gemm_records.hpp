@@ -9,8 +9,6 @@
 
 namespace qel {
 
-constexpr int64_t round_up(int64_t x, int64_t unit) { return (x + unit - 1) / unit * unit; }
-
 // ---- the register tile: what the panels, the kernels and the blocks are multiples of ----
 
 template <class T>

@@ -148,7 +148,7 @@ template <class Rounding, class T>
     std::copy_n(column, j, old);
     column[j] = Rounding::reciprocal(column[j]);
     const V inverse = splat<V>(column[j]);
-    in_pieces<T>(j, n, [&]<int P>(std::integral_constant<int, P>, auto at) {
+    in_pieces<T>(j, n, [&]<int P>(Constant<P>, auto at) {
       V sum[P] = {};
       int64_t k = at(0);
 #pragma GCC unroll 5
@@ -177,7 +177,7 @@ template <class Rounding, class T>
   for (int64_t j = n - 2; j >= 0; --j) {
     T* const column = a + j * lda;
     std::copy_n(column, n, old);
-    in_pieces<T>(n, n, [&]<int P>(std::integral_constant<int, P>, auto at) {
+    in_pieces<T>(n, n, [&]<int P>(Constant<P>, auto at) {
       V sum[P];
       // Only a later piece can reach back to rows that are done; the copy was just written.
       const T* const start = at(0) == 0 ? column : old;
@@ -245,7 +245,7 @@ template <class Rounding, class T>
   std::fill_n(x[0], n * parts, V{});
   // inv(U): a column that is ready joins all behind it.
   for (int64_t k = 0; k < n; ++k)
-    with_constant<0, parts - 1>(k / lanes, [&]<int last>(std::integral_constant<int, last>) {
+    with_constant<0, parts - 1>(k / lanes, [&]<int last>(Constant<last>) {
       const V inverse = splat<V>(Rounding::reciprocal(a[k * (lda + 1)]));
       const auto above = before(k, last), begun = before(k + 1, last);
       V ready[last + 1];

@@ -321,7 +321,7 @@ template <class T, Uplo uplo, PivotTest test, int64_t n>
 // a[i * down + j * right]; with the steps exchanged it is the upper one, whose elements take part
 // in the same products.
 template <class T, Uplo uplo, PivotTest test, int n>
-int64_t factor_fixed(std::integral_constant<int, n>, T* a, int64_t down, int64_t right) {
+int64_t factor_fixed(Constant<n>, T* a, int64_t down, int64_t right) {
   T x[n][n];
 #pragma GCC unroll 12
   for (int64_t i = 0; i < n; ++i)

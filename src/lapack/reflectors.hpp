@@ -166,11 +166,11 @@ void apply_reflector(Side side, int64_t m, int64_t n, const T* v, T tau, T* c, i
     gemv(op, &m, &n, &one, c, &ldc, v, &adjacent, &zero, work, &adjacent);
     ger(&m, &n, &factor, left ? v : work, &adjacent, left ? work : v, &adjacent, c, &ldc);
   } else if (left) {
-    with_constant<1, largest_left>(order, [=]<int k>(std::integral_constant<int, k>) {
+    with_constant<1, largest_left>(order, [=]<int k>(Constant<k>) {
       detail::reflect<Side::left, k>(v, tau, c, ldc, n);
     });
   } else {
-    with_constant<1, largest_right>(order, [=]<int k>(std::integral_constant<int, k>) {
+    with_constant<1, largest_right>(order, [=]<int k>(Constant<k>) {
       detail::reflect<Side::right, k>(v, tau, c, ldc, m);
     });
   }

@@ -79,7 +79,7 @@ struct Sweep {
 #pragma GCC unroll 4
     for (int v = 0; v < vectors; ++v) load_columns(first + v * width * lda + from, lda, kept[v]);
     int64_t done = 0;
-    const auto rotate_all = [&]<int rows>(std::integral_constant<int, rows>) {
+    const auto rotate_all = [&]<int rows>(Constant<rows>) {
       for (; own.rotations - done >= rows; done += rows)
 #pragma GCC unroll 4
         for (int v = 0; v < vectors; ++v)
@@ -87,8 +87,8 @@ struct Sweep {
                                               forward ? done : own.rotations - done - rows,
                                               kept[v][0]);
     };
-    rotate_all(std::integral_constant<int, width>{});
-    if constexpr (width > 1) rotate_all(std::integral_constant<int, 1>{});
+    rotate_all(Constant<width>{});
+    if constexpr (width > 1) rotate_all(Constant<1>{});
 #pragma GCC unroll 4
     for (int v = 0; v < vectors; ++v) store_columns(first + v * width * lda + to, lda, kept[v]);
   }

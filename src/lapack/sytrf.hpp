@@ -142,7 +142,7 @@ class SymmetricPivoting {
     constexpr int64_t panel = sizeof(R) == 8 ? 8 : 4;
     const int64_t in_panels =
         upper && sources == 1 && !std::isinf(inverse) ? rest.size() / panel * panel : 0;
-    const auto update = [&]<int columns>(std::integral_constant<int, columns>, int64_t j) {
+    const auto update = [&]<int columns>(Constant<columns>, int64_t j) {
       R* target[columns];
       R factor[columns][sources];
 #pragma GCC unroll 4
@@ -178,8 +178,8 @@ class SymmetricPivoting {
       for (int c = 0; c < columns; ++c)
         for (int s = 0; s < sources; ++s) source[s][j + c] = factor[c][s];
     };
-    constexpr std::integral_constant<int, group> together;
-    constexpr std::integral_constant<int, 1> alone;
+    constexpr Constant<group> together;
+    constexpr Constant<1> alone;
     const int64_t whole = rest.size() / group * group;
     if (upper) {
       for (int64_t j = rest.last; j-- > whole;) update(alone, j);

@@ -47,7 +47,7 @@ class Solution {
       bytes = std::max(bytes, a.count * sizeof(V) + t.trig.work_bytes());
       scale /= a.is_periodic() ? a.n : 2 * a.n;
     }
-    if (!take_memory((bytes + 63) / 64 * 64)) return shape.codes.transform_stage;
+    if (!take_memory(whole_lines(bytes))) return shape.codes.transform_stage;
     make_waves();
     make_rows(scale);
     clear_sides();

@@ -5,7 +5,7 @@
 
 #include "base/dispatch.hpp"
 #include "blas/level3/gemm.hpp"
-#include "blas/level3/in_place/product_column.hpp"
+#include "blas/level3/unpacked/product_column.hpp"
 #include "blas/level3/split_complex.hpp"
 #include "blas/scale.hpp"
 #include "core_api/memory.hpp"

@@ -2,7 +2,7 @@
 // their triangles dot products are added in a stated order, and what lies beside them is GEMM.
 
 #include "blas/level3/gemm.hpp"
-#include "blas/level3/in_place/unpacked.hpp"
+#include "blas/level3/unpacked/unpacked.hpp"
 #include "blas/level3/operations.hpp"
 #include "blas/level3/split_complex.hpp"
 #include "blas/scale.hpp"

@@ -85,7 +85,7 @@ struct Block {
   explicit Block(int64_t n = 1)
       : lines((n <= 1024 ? 512 : 256) / sizeof(C)),
         pitch(lines + 32 / sizeof(C)),
-        size((n * pitch * sizeof(C) + 63) / 64 * 64 / sizeof(C)) {}
+        size(whole_lines(n * pitch * sizeof(C)) / sizeof(C)) {}
   int64_t lines, pitch, size;  // in elements
 };
 

@@ -26,7 +26,7 @@ constexpr long double sine(int64_t k, int64_t n) { return cosine(4 * k - n, 4 * 
 // f(0), ..., f(n - 1) with constants for arguments.
 template <int n, class F>
 void repeat(const F& f) {
-  [&]<int... i>(std::integer_sequence<int, i...>) { (f(std::integral_constant<int, i>{}), ...); }
+  [&]<int... i>(std::integer_sequence<int, i...>) { (f(Constant<i>{}), ...); }
   (std::make_integer_sequence<int, n>{});
 }
 

@@ -108,8 +108,8 @@ template <bool contiguous, class T, class Size, class Each>
   };
   int64_t j = 0;
   for (; j + 2 * L <= n; j += 2 * L)
-    strip(std::integral_constant<int, 2>{}, j, std::integral_constant<int, L>{});
-  for (; j < n; j += L) strip(std::integral_constant<int, 1>{}, j, std::min<int64_t>(L, n - j));
+    strip(Constant<2>{}, j, Constant<L>{});
+  for (; j < n; j += L) strip(Constant<1>{}, j, std::min<int64_t>(L, n - j));
 }
 
 // ---- dense operands by columns ----
@@ -198,8 +198,8 @@ template <bool contiguous, class T, class Size, class Each>
   };
   int64_t j = 0;
   if constexpr (ColumnTile<contiguous, 8, T, Size, int64_t>::at_once)
-    for (; j + 8 <= n; j += 8) strip(std::integral_constant<int, 8>{}, j);
-  for (; j + 4 <= n; j += 4) strip(std::integral_constant<int, 4>{}, j);
+    for (; j + 8 <= n; j += 8) strip(Constant<8>{}, j);
+  for (; j + 4 <= n; j += 4) strip(Constant<4>{}, j);
   with_constant<1, 3>(n - j, [&](auto rest) { strip(rest, j); });
 }
 
@@ -232,7 +232,7 @@ void multiply_blocks(int64_t first, int64_t last, int64_t n, const BlockMatrix<T
     };
     a.by_columns ? with.template operator()<true>() : with.template operator()<false>();
   };
-  if (a.size == 8) return run(std::integral_constant<int, 8>{});
+  if (a.size == 8) return run(Constant<8>{});
   if (a.size > 4 || a.size == 1) return run(a.size);
   with_constant<2, 4>(a.size, run);
 }

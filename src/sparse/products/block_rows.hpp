@@ -66,8 +66,8 @@ template <bool fused, int lines, int regs, class V, class T, class Size, class S
   const auto add = [&](auto k) __attribute__((always_inline)) {
     if constexpr (constant_size<Size> == 0)  // most of a large block needs no tests
       if (r + lines <= b && k + regs * L <= b)
-        return add_part(k, std::integral_constant<int, lines>{},
-                        std::integral_constant<int, regs * L>{});
+        return add_part(k, Constant<lines>{},
+                        Constant<regs * L>{});
     add_part(k, b - r, b - k);
   };
   for_rows_of<regs * L>(b, add);

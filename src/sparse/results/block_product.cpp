@@ -65,7 +65,7 @@ template <class T, int n, bool contiguous, bool swapped, Order order>
 void multiply_small(const BlockProduct<T>& p, const T* s, const T* v, T* z, bool first) {
   constexpr int L = lanes_for<T>(n), regs = (n + L - 1) / L, tail = n - (regs - 1) * L;
   using V = Vec<T, L>;
-  V w[(n + L - 1) / L * L][regs];
+  V w[round_up(n, L)][regs];
 #pragma GCC unroll 4
   for (int k = 0; k < n; k += L)
     read_lines<contiguous, T, regs>(v, n, k, std::min(L, n - k), 0, tail, w + k);
@@ -136,7 +136,7 @@ void multiply_block(const BlockProduct<T>& p, const T* s, const T* v, T* z, bool
   if constexpr (n != 0) {
     constexpr int regs = (n + L - 1) / L,
                   lines = std::min(n, std::max(1, (Complex<T> ? 6 : 12) / regs));
-    constexpr std::integral_constant<int, n> b{};
+    constexpr Constant<n> b{};
 #pragma GCC unroll 8
     for (int l = 0; l < n; l += lines)
       tile<T, lines, regs, contiguous, swapped>(p, b, s, v, l, 0, z, first);

@@ -78,7 +78,7 @@ template <int step, class Size, class Work>
   constexpr int count = (constant_size<Size> + step - 1) / step;
   if constexpr (count != 0)
     [&]<int... i>(std::integer_sequence<int, i...>) __attribute__((always_inline)) {
-      (work(std::integral_constant<int, i * step>{}), ...);
+      (work(Constant<i * step>{}), ...);
     }
   (std::make_integer_sequence<int, count>{});
   else for (int64_t r = 0; r < size; r += step) work(r);
@@ -130,12 +130,12 @@ struct ScaledRows {
 // Calls work(registers, j, columns in the last register) for strips of n dense columns.
 template <int lanes, class Work>
 [[gnu::always_inline]] inline void for_strips(int64_t n, const Work& work) {
-  constexpr std::integral_constant<int, lanes> whole{};
+  constexpr Constant<lanes> whole{};
   int64_t j = 0;
-  for (; j + 4 * lanes <= n; j += 4 * lanes) work(std::integral_constant<int, 4>{}, j, whole);
-  if (j + 2 * lanes <= n) work(std::integral_constant<int, 2>{}, j, whole), j += 2 * lanes;
+  for (; j + 4 * lanes <= n; j += 4 * lanes) work(Constant<4>{}, j, whole);
+  if (j + 2 * lanes <= n) work(Constant<2>{}, j, whole), j += 2 * lanes;
   for (; j < n; j += lanes)
-    work(std::integral_constant<int, 1>{}, j, std::min<int64_t>(lanes, n - j));
+    work(Constant<1>{}, j, std::min<int64_t>(lanes, n - j));
 }
 
 // sum += alpha * rows r to r + lines of a block * x, which begins at the strip's first column.

@@ -170,10 +170,10 @@ struct Sweep {
   }
   void solve_diagonal(int64_t i, const T* diagonal) const {
     if (n == 1 && diagonal && b <= 4) {
-      if (b == 1) return solve_diagonal_of(i, diagonal, std::integral_constant<int, 1>{});
-      if (b == 2) return solve_diagonal_of(i, diagonal, std::integral_constant<int, 2>{});
-      if (b == 3) return solve_diagonal_of(i, diagonal, std::integral_constant<int, 3>{});
-      return solve_diagonal_of(i, diagonal, std::integral_constant<int, 4>{});
+      if (b == 1) return solve_diagonal_of(i, diagonal, Constant<1>{});
+      if (b == 2) return solve_diagonal_of(i, diagonal, Constant<2>{});
+      if (b == 3) return solve_diagonal_of(i, diagonal, Constant<3>{});
+      return solve_diagonal_of(i, diagonal, Constant<4>{});
     }
     for (int64_t k = 0; k < b; ++k) {
       const int64_t r = lower ? k : b - 1 - k, from = lower ? 0 : r + 1, to = lower ? r : b;

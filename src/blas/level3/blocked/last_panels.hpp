@@ -96,7 +96,7 @@ template <class T, int h, int w, bool strict>
       return in_two ? V::reals + i : i;
     };
     const V x = one.template column<T>(j, 0), y = two[0].template column<T>(j, 0);
-    return V{__builtin_shufflevector(x.v, y.v, std::integral_constant<int, source(r)>::value...)};
+    return V{__builtin_shufflevector(x.v, y.v, Constant<source(r)>::value...)};
   };
   [&]<int... j>(std::integer_sequence<int, j...>) {
     const V sums[] = {

@@ -12,9 +12,6 @@
 
 namespace qel {
 
-template <int value>
-using Constant = std::integral_constant<int, value>;
-
 namespace detail {
 template <int width, class Visit>
 inline void visit_rest(int64_t x, int64_t count, const Visit& visit) {

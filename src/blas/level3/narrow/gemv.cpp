@@ -161,15 +161,15 @@ struct NarrowProduct {
       const int64_t end = std::min(i + height, m);
       V sums[running][several / 8];
       int64_t p = 0;
-      const auto add = [&]<int depth>(std::integral_constant<int, depth>) {
+      const auto add = [&]<int depth>(Constant<depth>) {
         for (; p + depth * running <= whole; p += depth * running)
           for (int q = 0; q < running; ++q) add_columns<depth>(p + q, i, end, sums[q]);
       };
-      add(std::integral_constant<int, 8>{});
+      add(Constant<8>{});
       if constexpr (running > 1) {
-        add(std::integral_constant<int, 4>{});
-        add(std::integral_constant<int, 2>{});
-        add(std::integral_constant<int, 1>{});
+        add(Constant<4>{});
+        add(Constant<2>{});
+        add(Constant<1>{});
       }
       for (int64_t r = i; r < end; r += 8) {
         V all[running];

@@ -64,9 +64,9 @@ inline constexpr int panel_columns = 4;
 // Calls work(bytes) for each group of bytes that the lines of a panel have.
 template <class Work>
 [[gnu::always_inline]] inline void for_each_group(int64_t depth, const Work& work) {
-  for (int64_t g = depth / 4; g > 0; --g) work(std::integral_constant<int, 4>{});
-  if (depth & 2) work(std::integral_constant<int, 2>{});
-  if (depth & 1) work(std::integral_constant<int, 1>{});
+  for (int64_t g = depth / 4; g > 0; --g) work(Constant<4>{});
+  if (depth & 2) work(Constant<2>{});
+  if (depth & 1) work(Constant<1>{});
 }
 
 template <int bytes>
@@ -269,7 +269,7 @@ template <class Step, int V, int W, class Strip>
     if (with_offsets) add_offsets(x, i, j, height, sum);
     Strip a = strip;
     const char* b = x.b + j * (x.from_column ? x.from_column : x.depth);
-    const auto multiply_groups = [&]<int bytes>(std::integral_constant<int, bytes>, int64_t count) {
+    const auto multiply_groups = [&]<int bytes>(Constant<bytes>, int64_t count) {
       const int64_t from_column = x.from_column ? x.from_column : bytes;
       const int64_t from_group = x.from_column ? bytes : bytes * W;
       for (; count > 0; --count, a.template advance<bytes>(), b += from_group) {
@@ -284,10 +284,10 @@ template <class Step, int V, int W, class Strip>
         }
       }
     };
-    multiply_groups(std::integral_constant<int, 4>{}, x.depth >> 2);
-    if (x.depth & 2) multiply_groups(std::integral_constant<int, 2>{}, 1);
+    multiply_groups(Constant<4>{}, x.depth >> 2);
+    if (x.depth & 2) multiply_groups(Constant<2>{}, 1);
     if (sizeof(typename Step::A) == 1 && x.depth & 1)
-      multiply_groups(std::integral_constant<int, 1>{}, 1);
+      multiply_groups(Constant<1>{}, 1);
     write_sums(sum, height, x.accumulate, c, ldc);
   }
 }

@@ -90,7 +90,7 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
               const T* b, int64_t ldb, T* c, int64_t ldc) {
   using V = Vec<T>;
   constexpr int lanes = V::lanes;
-  Factor<V> left[(limit + lanes - 1) / lanes * lanes][height];
+  Factor<V> left[round_up(limit, lanes)][height];
   lay_out<height>(opa, m, k, a, lda, left);
 
   const int64_t step = is_transposed(opb) ? ldb : 1, column = is_transposed(opb) ? 1 : ldb;

@@ -7,8 +7,8 @@
 
 #include "base/dispatch.hpp"
 #include "base/options.hpp"
-#include "blas/level3/in_place/flat.hpp"
-#include "blas/level3/in_place/unpacked.hpp"
+#include "blas/level3/unpacked/flat.hpp"
+#include "blas/level3/unpacked/unpacked.hpp"
 #include "blas/scale.hpp"
 #include "simd/transpose.hpp"
 

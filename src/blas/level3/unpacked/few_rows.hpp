@@ -3,7 +3,7 @@
 // Products that have fewer rows than a register has lanes: neighbouring columns of B and C take
 // their place, and an element takes the same steps as in a product of any size.
 
-#include "blas/level3/in_place/product_column.hpp"
+#include "blas/level3/unpacked/product_column.hpp"
 #include "simd/columns.hpp"
 
 namespace qel {

@@ -1,6 +1,6 @@
 #include "base/export.hpp"
-#include "blas/level3/in_place/few_rows.hpp"
-#include "blas/level3/in_place/unpacked.hpp"
+#include "blas/level3/unpacked/few_rows.hpp"
+#include "blas/level3/unpacked/unpacked.hpp"
 #include "blas/scale.hpp"
 
 namespace qel {

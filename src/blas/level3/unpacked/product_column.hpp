@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/options.hpp"
-#include "blas/level3/in_place/unpacked_rows.hpp"
+#include "blas/level3/unpacked/rows.hpp"
 
 namespace qel {
 

@@ -1,8 +1,8 @@
 #include "base/dispatch.hpp"
 #include "base/divided.hpp"
 #include "base/export.hpp"
-#include "blas/level3/in_place/few_rows.hpp"
-#include "blas/level3/in_place/unpacked.hpp"
+#include "blas/level3/unpacked/few_rows.hpp"
+#include "blas/level3/unpacked/unpacked.hpp"
 #include "blas/scale.hpp"
 
 namespace qel {
