@@ -1,7 +1,5 @@
 // Short lines go to their kernels without detours.
 
-#include <span>
-
 #include "dft/line/engine.hpp"
 #include "dft/plan/plan.hpp"
 #include "dft/plan/route.hpp"
@@ -10,6 +8,7 @@ namespace qel::dft {
 namespace {
 
 constexpr size_t most_on_stack = 64 << 10;
+constexpr Axis no_axis = {1, 0, 0, nullptr};
 
 template <class In, class Out>
 using LineOf = std::conditional_t<std::same_as<In, Out>, Line<Out>,
@@ -129,7 +128,7 @@ template <class In, class Out, Dir dir>
 DftCompute find_for_lines(const Route& r, Direct& all) {
   const Pass& p = r.pass[r.first];
   if (p.depth > 1) return nullptr;
-  all.step[0] = {p.tiny, p.line, p.in, p.out, p.over[0], {1, 0, 0, nullptr}};
+  all.step[0] = {p.tiny, p.line, p.in, p.out, p.over[0], no_axis};
   const bool is_dense = p.in == 1 && p.out == 1;
   if (p.tiny) {
     const bool is_one =
@@ -141,17 +140,19 @@ DftCompute find_for_lines(const Route& r, Direct& all) {
   return is_dense ? compute_rows<In, Out, dir> : compute_stepping<In, Out, dir>;
 }
 
-// Lines along axis k, for all indices of the others. False if one call after another is no way to
-// that.
+// Adds the lines along axis k, if there are any, for all indices of the others. False if that is no
+// matter of a few calls.
 template <class In, class Out>
-bool make_step(const Route& r, Dir dir, int k, int64_t Axis::*in, int64_t Axis::*out,
-               Direct::Step& s) {
+bool add_step(const Route& r, Dir dir, int k, int64_t Axis::*in, int64_t Axis::*out, Direct& all) {
   const Pass& p = r.pass[k];
-  s = {nullptr, p.line, p.in, p.out, {1, 0, 0, nullptr}, {1, 0, 0, nullptr}};
+  if (!r.axis[k].line) return true;
+  if (!p.tiny) return false;
+  Direct::Step& s = all.step[all.count++];
+  s = {nullptr, p.line, p.in, p.out, no_axis, no_axis};
   Axis* last = nullptr;
-  for (const Axis& other : std::span(r.axis, r.levels)) {
-    const Axis a = {other.count, other.*in, other.*out, nullptr};
-    if (&other == r.axis + k || other.count == 1) continue;
+  for (int other = 0; other < r.levels; ++other) {
+    const Axis a = {r.axis[other].count, r.axis[other].*in, r.axis[other].*out, nullptr};
+    if (other == k || a.count == 1) continue;
     if (last && a.in == last->in * last->count && a.out == last->out * last->count) {
       last->count *= a.count;
     } else {
@@ -162,33 +163,30 @@ bool make_step(const Route& r, Dir dir, int k, int64_t Axis::*in, int64_t Axis::
   }
   s.tiny = reinterpret_cast<decltype(s.tiny)>(
       find_tiny<In, Out>(dir, p.n).lines(s.in, s.lines.in, s.out, s.lines.out));
-  return p.tiny;
+  return true;
 }
 
 template <class In, class Out, Dir dir>
 DftCompute find_for_dimensions(const Route& r, Direct& all) {
   constexpr auto in = &Axis::in, out = &Axis::out;
   size_t bytes = 2 * sizeof(Real<Out>);
-  for (const Axis& a : std::span(r.axis, r.levels)) bytes *= a.count;
-  if (bytes > most_together) return nullptr;
-  bool is_served = true;
-  const auto add = [&]<class From, class To>(int k, auto from, auto to) {
-    if (r.axis[k].line)
-      is_served &= make_step<From, To>(r, dir, k, from, to, all.step[all.count++]);
-  };
+  for (int k = 0; k < r.levels; ++k) bytes *= r.axis[k].count;
+  bool is_served = bytes <= most_together;
   if constexpr (Complex<Out>) {
-    add.template operator()<In, Out>(r.first, in, out);
-    for (int k = r.first + 1; k < r.levels; ++k) add.template operator()<Out, Out>(k, out, out);
+    is_served = is_served && add_step<In, Out>(r, dir, r.first, in, out, all);
+    for (int k = r.first + 1; k < r.levels; ++k)
+      is_served = is_served && add_step<Out, Out>(r, dir, k, out, out, all);
   } else {
+    if (r.top < 0) return nullptr;
     const Pass& top = r.pass[r.top];
     const bool has_batch = r.top < r.levels - 1 && r.axis[r.levels - 1].count > 1;
-    if (r.top < 0 || has_batch || top.depth > 2 || !top.tiny) return nullptr;
+    if (has_batch || top.depth > 2 || !top.tiny) return nullptr;
+    const Axis again = top.depth > 1 ? top.over[1] : no_axis;
     all.has_middle = r.middle;
-    all.step[all.count++] = {top.tiny,    top.line,
-                             top.in,      top.out,
-                             top.over[0], top.depth > 1 ? top.over[1] : Axis{1, 0, 0, nullptr}};
-    for (int k = r.top - 1; k > r.first; --k) add.template operator()<In, In>(k, in, in);
-    add.template operator()<In, Out>(r.first, in, out);
+    all.step[all.count++] = {top.tiny, top.line, top.in, top.out, top.over[0], again};
+    for (int k = r.top - 1; k > r.first; --k)
+      is_served = is_served && add_step<In, In>(r, dir, k, in, in, all);
+    is_served = is_served && add_step<In, Out>(r, dir, r.first, in, out, all);
   }
   return is_served ? compute_dimensions<In, Out, dir> : nullptr;
 }
