@@ -22,10 +22,8 @@ struct SolveColumns : System<T, Int> {
   void operator()() const {
     if (shape.by_columns)
       solve_by_columns();
-    else if (m.block_size == 1)
-      solve_rows(std::integral_constant<int64_t, 1>{});
     else
-      solve_rows(int64_t{m.block_size});
+      with_size<1, 1>(m.block_size, [this](auto size) { solve_rows(size); });
   }
 
  private:
@@ -75,7 +73,7 @@ struct SolveColumns : System<T, Int> {
                             : shape.upper  ? this->template side<true>(r)
                                            : this->template side<false>(r);
       const bool by_elements = !shape.whole && (!shape.unit || rows.has_diagonal(r));
-      const T* const own = by_elements ? values + rows.at.data[r] * size * size : nullptr;
+      const T* const own = by_elements ? values + int64_t{rows.at.data[r]} * size * size : nullptr;
       for (int64_t i = 0; i < size; ++i)
         solve_line(size, r, shape.upper ? size - 1 - i : i, entries, own);
       if (shape.whole && !shape.unit) divide_by_block(r);
