@@ -22,10 +22,8 @@ struct SolveColumns : System<T, Int> {
   void operator()() const {
     if (shape.by_columns)
       solve_by_columns();
-    else if (m.block_size == 1)
-      solve_rows(std::integral_constant<int64_t, 1>{});
     else
-      solve_rows(int64_t{m.block_size});
+      with_size<1, 1>(m.block_size, [this](auto size) { solve_rows(size); });
   }
 
  private:
@@ -44,18 +42,24 @@ struct SolveColumns : System<T, Int> {
     else
       return fnma(a, other, left);
   }
+  [[gnu::always_inline]] static V divided_by(V left, T d) {
+    if constexpr (std::same_as<T, ComplexDouble>) {  // one division for all, in range as all are
+      return mul(left, splat<V>(quotient(T{1}, d)));
+    } else if constexpr (Complex<T>) {
+      T each[V::lanes];
+      store(each, left);
+#pragma GCC unroll 1  // several at once would wait for their shuffles
+      for (T& x : each) x = quotient(x, d);
+      return load<V>(each);
+    } else {
+      return left / splat<V>(d);
+    }
+  }
   template <int regs>
   [[gnu::always_inline]] static void store_quotient(V (&left)[regs], const T* d, T* to) {
 #pragma GCC unroll 4
     for (int g = 0; g < regs; ++g) {
-      if constexpr (Complex<T>) {
-        T each[V::lanes];
-        store(each, left[g]);
-        for (int i = 0; d && i < V::lanes; ++i) each[i] = quotient(each[i], *d);
-        left[g] = load<V>(each);
-      } else if (d) {
-        left[g] = left[g] / splat<V>(*d);
-      }
+      if (d) left[g] = divided_by(left[g], *d);
       store(to + g * V::lanes, left[g]);
     }
   }
@@ -69,7 +73,7 @@ struct SolveColumns : System<T, Int> {
                             : shape.upper  ? this->template side<true>(r)
                                            : this->template side<false>(r);
       const bool by_elements = !shape.whole && (!shape.unit || rows.has_diagonal(r));
-      const T* const own = by_elements ? values + rows.at.data[r] * size * size : nullptr;
+      const T* const own = by_elements ? values + int64_t{rows.at.data[r]} * size * size : nullptr;
       for (int64_t i = 0; i < size; ++i)
         solve_line(size, r, shape.upper ? size - 1 - i : i, entries, own);
       if (shape.whole && !shape.unit) divide_by_block(r);

@@ -1,5 +1,5 @@
 // Products of a sparse matrix behind a handle with a dense matrix. How the threads share the rows
-// shows in no result of the first road, and in the second one as in products with a vector.
+// shows in no result where op(A) is there by rows, and elsewhere as in products with a vector.
 
 #include "kernel_api/sparse_mm.hpp"
 
@@ -15,6 +15,36 @@ using namespace qel::sparse;
 QEL_SPARSE_KERNELS
 
 namespace {
+
+// op(A) by rows that follow each other, if the handle has them; null if not.
+template <class Int>
+const MatrixRecord<Int>* stored_rows(const SparseMatrixHandle<Int>& a, SparseOp operation,
+                                     const SparseMatrixDescriptor& matrix) {
+  const MatrixRecord<Int>* const m = a.by_rows(operation != SparseOp::none);
+  return matrix.matrix_kind == SparseMatrixKind::general && m && follow(*m) ? m : nullptr;
+}
+
+// ---- what optimize prepares: op(A) written out ----
+
+template <class Int>
+struct Prepared : Plan {
+  std::unique_ptr<MatrixRecord<Int>> rows;
+};
+
+template <class Int>
+SparseStatus optimize(SparseMatrixHandle<Int>* a, HintRecord* hint) {
+  const Use& use = hint->use;
+  if (!a->may_copy || !a->matrix->values.data || stored_rows(*a, use.operation, use.matrix))
+    return SparseStatus::success;
+  std::unique_ptr<Prepared<Int>> made(new (std::nothrow) Prepared<Int>);
+  if (made)
+    made->rows = with_type(
+        a->value_type, [&]<class T>(T) { return written_out<T>(*a, use.operation, use.matrix); });
+  if (made && made->rows) hint->plan = std::move(made);
+  return SparseStatus::success;
+}
+
+// ---- products ----
 
 // C := alpha * op(A) * B + beta * C
 template <class T, class Int>
@@ -32,18 +62,20 @@ struct Product : Kernels<T, Int> {
 
   // Where rows of op(A) are at hand, or enough columns pay for writing them out. False where not.
   bool multiply_rows() const {
-    const bool general = matrix.matrix_kind == SparseMatrixKind::general;
-    const MatrixRecord<Int>* const m = a.by_rows(operation != SparseOp::none);
-    if (general && m && follow(*m))
+    if (const Plan* const plan = a.plan({Task::mm, operation, matrix}))
+      return multiply(*static_cast<const Prepared<Int>&>(*plan).rows), true;
+    if (const MatrixRecord<Int>* const m = stored_rows(a, operation, matrix))
       if (const T* const values = values_of<T>(*m, operation)) return multiply(*m, values), true;
-    constexpr Int enough = 7;
-    const bool can = general || a.format != SparseFormat::bsr;
-    if (columns < enough || !can || !a.matrix->values.data) return false;
+    constexpr Int enough = 6;
+    if (columns < enough || !a.matrix->values.data) return false;
     const auto made = written_out<T>(a, operation, matrix);
-    if (made) multiply(*made, static_cast<const T*>(made->values.data));
+    if (made) multiply(*made);
     return made != nullptr;
   }
 
+  void multiply(const MatrixRecord<Int>& m) const {
+    multiply(m, static_cast<const T*>(m.values.data));
+  }
   void multiply(const MatrixRecord<Int>& m, const T* values) const {
     const Int base = m.index_base, *const begin = m.row_begin.data,
               *const column = m.col_index.data;
@@ -52,7 +84,7 @@ struct Product : Kernels<T, Int> {
     threads::run(pieces.count * ((columns + some - 1) / some), [&](int64_t k) {
       const int64_t i = k % pieces.count, j = k / pieces.count * some;
       const Int first = pieces[i], last = pieces[i + 1], n = std::min(some, columns - j);
-      if (a.format == SparseFormat::bsr)
+      if (m.block_size > 1)
         this->bsr_ng_n_mm_rows(first, last, m.rows, columns, m.block_size, m.col_major_blocks,
                                begin, column, values, alpha, by_columns, b, ldb, beta, c, ldc,
                                base);
@@ -67,7 +99,7 @@ struct Product : Kernels<T, Int> {
   // Rows may reach for distant rows of B: the caches have to hold what lies between, of as many
   // columns as go together.
   int64_t columns_at_a_time(const MatrixRecord<Int>& m) const {
-    if (!by_columns || a.format == SparseFormat::bsr) return columns;
+    if (!by_columns || m.block_size > 1 || !m.rows) return columns;
     constexpr int64_t cached = 8 << 20, samples = 64;
     int64_t reach = 0;
     for (int64_t i = 0; i < samples; ++i) {
@@ -135,3 +167,6 @@ SparseStatus multiply(SparseOp operation, const SparseMatrixDescriptor* descript
                             ldc);                                                              \
   }
 QEL_SPARSE_SDCZ(PRODUCT)
+
+QEL_SPARSE_WIDTHS(QEL_EXPORT_OPTIMIZE, csr_mm)
+QEL_SPARSE_WIDTHS(QEL_EXPORT_OPTIMIZE, bsr_mm)

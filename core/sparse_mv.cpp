@@ -72,12 +72,16 @@ struct Prepared : Plan {
   std::unique_ptr<MatrixRecord<Int>> rows;
 };
 
-// Products with and without a dot product share a plan.
+// Products with and without a dot product share a plan. A copy of the descriptor would have to wait
+// until its fields, which have just been written one by one, are in memory.
 template <class Int>
 const Plan* plan_for(const SparseMatrixHandle<Int>& a, SparseOp operation,
                      const SparseMatrixDescriptor& matrix) {
-  const Plan* const plan = a.plan({Task::mv, operation, matrix});
-  return plan ? plan : a.plan({Task::dotmv, operation, matrix});
+  for (const HintRecord* h = a.hints; h; h = h->next)
+    if (h->plan && (h->use.task == Task::mv || h->use.task == Task::dotmv) &&
+        h->use.operation == operation && h->use.matrix == matrix)
+      return h->plan.get();
+  return nullptr;
 }
 
 // Short rows end with zeros, which meet the first element of x: it has to be finite.
@@ -163,7 +167,7 @@ template <class T, class Int>
 struct Product : Kernels<T, Int> {
   const SparseMatrixHandle<Int>& a;
   SparseOp operation;
-  SparseMatrixDescriptor matrix;
+  const SparseMatrixDescriptor& matrix;
   T alpha;
   const T* x;
   T beta;

@@ -11,8 +11,5 @@ static SparseStatus optimize(SparseMatrixHandle<Int>*, HintRecord*) {
 
 // Products with a vector.
 QEL_SPARSE_WIDTHS(QEL_EXPORT_OPTIMIZE, bsr_mv)
-// Products with a dense matrix.
-QEL_SPARSE_WIDTHS(QEL_EXPORT_OPTIMIZE, csr_mm)
-QEL_SPARSE_WIDTHS(QEL_EXPORT_OPTIMIZE, bsr_mm)
 // Over-relaxation.
 QEL_SPARSE_WIDTHS(QEL_EXPORT_OPTIMIZE, csr_sorv)

@@ -36,7 +36,29 @@ void for_elements_of(const MatrixRecord<Int>& m, const Case& c, Int* next, const
   }
 }
 
-// op(A) as its descriptor tells it, by rows. Null when memory is refused.
+// The same in a matrix of its own. Null when memory is refused.
+template <class T, class Int>
+std::unique_ptr<MatrixRecord<Int>> elements_of(const MatrixRecord<Int>& m, const Case& c) {
+  const int64_t most = stored(m) * (c.walk == Walk::mirror ? 2 : 1) + m.rows;
+  auto made = new_rows<Int>(m.rows, m.rows, m.index_base, 1, most, sizeof(T));
+  if (!made) return nullptr;
+  Int *const begin = made->row_begin.data, *const column = made->col_index.data;
+  std::fill_n(begin, m.rows + 1, Int{});
+  for_elements_of(m, c, begin + 1, [](auto...) {});
+  begin_groups<Int>(m.rows, m.index_base, begin);
+  const T* const old = static_cast<const T*>(m.values.data);
+  T* const value = static_cast<T*>(made->values.data);
+  for_elements_of(m, c, begin + 1,
+                  [=, base = m.index_base](Int to, int64_t at, int64_t from, bool conjugated) {
+                    column[to - base] = at + base;
+                    value[to - base] = from < 0 ? T{1} : conjugated ? conj(old[from]) : old[from];
+                  });
+  made->nnz = int64_t{begin[m.rows]} - m.index_base;
+  return made;
+}
+
+// op(A) as its descriptor tells it, by rows. Null when memory is refused, and for blocks of which
+// more counts than a triangle of elements.
 template <class T, class Int>
 std::unique_ptr<MatrixRecord<Int>> written_out(const SparseMatrixHandle<Int>& a, SparseOp operation,
                                                const SparseMatrixDescriptor& matrix) {
@@ -48,24 +70,11 @@ std::unique_ptr<MatrixRecord<Int>> written_out(const SparseMatrixHandle<Int>& a,
       conjugate(a.value_type, elements(*made), made->values.data, made->values.data);
     return made;
   }
-  const int64_t most = stored(m) * (c.walk == Walk::mirror ? 2 : 1) + m.rows;
-  auto made = new_rows<Int>(m.rows, m.rows, m.index_base, 1, most, sizeof(T));
-  if (!made) return nullptr;
-  Int *const begin = made->row_begin.data, *const column = made->col_index.data;
-  std::fill_n(begin, m.rows + 1, Int{});
-  for_elements_of(m, c, begin + 1, [](auto...) {});
-  add_up<Int>(m.rows, 0, begin);
-  const T* const old = static_cast<const T*>(m.values.data);
-  T* const value = static_cast<T*>(made->values.data);
-  for_elements_of(m, c, begin,
-                  [=, base = m.index_base](Int to, int64_t at, int64_t from, bool conjugated) {
-                    column[to] = at + base;
-                    value[to] = from < 0 ? T{1} : conjugated ? conj(old[from]) : old[from];
-                  });
-  for (int64_t r = m.rows; r > 0; --r) begin[r] = begin[r - 1] + m.index_base;
-  begin[0] = m.index_base;
-  made->nnz = int64_t{begin[m.rows]} - m.index_base;
-  return made;
+  if (m.block_size == 1) return elements_of<T>(m, c);
+  if (c.part == Part::all || matrix.matrix_kind == SparseMatrixKind::block_triangular)
+    return nullptr;
+  const auto single = reblocked<T>(m, 1, MatrixLayout::row_major);
+  return single ? elements_of<T>(*single, c) : nullptr;
 }
 
 }  // namespace qel::sparse

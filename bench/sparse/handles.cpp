@@ -175,6 +175,7 @@ struct Kind {
   SparseFormat format;
   SparseOp operation;
   SparseMatrixDescriptor matrix;
+  bool optimized = false;
 };
 constexpr SparseMatrixDescriptor lower(SparseMatrixKind kind) {
   return {kind, SparseFill::lower, SparseDiag::non_unit};
@@ -184,6 +185,8 @@ constexpr Kind kinds[] = {
     {"columns", SparseFormat::csc, SparseOp::none, general},
     {"transposed", SparseFormat::csr, SparseOp::transpose, general},
     {"symmetric", SparseFormat::csr, SparseOp::none, lower(SparseMatrixKind::symmetric)},
+    {"symmetric_optimized", SparseFormat::csr, SparseOp::none, lower(SparseMatrixKind::symmetric),
+     true},
     {"hermitian", SparseFormat::csr, SparseOp::none, lower(SparseMatrixKind::hermitian)},
     {"triangular", SparseFormat::csr, SparseOp::none, lower(SparseMatrixKind::triangular)},
     {"diagonal", SparseFormat::csr, SparseOp::none, lower(SparseMatrixKind::diagonal)},
@@ -219,6 +222,10 @@ void sparse_mm(benchmark::State& state, const Kind& kind, MatrixLayout layout) {
   else
     create(kind.format == SparseFormat::csc ? qel_sparse_d_create_csc_i4_avx2
                                             : qel_sparse_d_create_csr_i4_avx2);
+  if (kind.optimized) {
+    qel_sparse_set_mm_hint_i4_avx2(a, kind.operation, &kind.matrix, layout, n, 100);
+    qel_sparse_optimize_i4_avx2(a);
+  }
   const int32_t ld = layout == MatrixLayout::row_major ? n : rows * size;
   qel_core_set_threads(1);
   compute<double>(state, 2. * values.size() * n, [&] {

@@ -103,8 +103,13 @@ struct InTurn {
   }
   template <class Take>
   [[gnu::always_inline]] void operator()(int64_t r, const Take& take) const {
+    int64_t i = begin[r];
+    const int64_t last = end[r];
+    for (; i + 4 <= last; i += 4)
+#pragma GCC unroll 4
+      for (int k = 0; k < 4; ++k) take(column[i + k], value[i + k]);
 #pragma GCC unroll 1
-    for (int64_t i = begin[r], last = end[r]; i < last; ++i) take(column[i], value[i]);
+    for (; i < last; ++i) take(column[i], value[i]);
   }
 };
 

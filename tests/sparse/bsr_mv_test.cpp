@@ -315,8 +315,20 @@ TYPED_TEST(BlockProduct, goes_through_the_driver) {
         const T alpha = this->random.template value<T>(), beta = this->random.template value<T>();
         const auto want = this->product(a.elements, alpha, beta, x, y);
         const WithThreads some(threads);
+        const Array<T> old = y;
         EXPECT_EQ(Call::mv(operation, &d, handle, alpha, x.data(), beta, y.data()), success);
         this->expect_near(want, y, m.name());
+
+        // The same vector as the last of many columns.
+        const int64_t n = 8, length = rows * size;
+        Array<T> b(n * length, T{}), c(n * length, T{});
+        std::copy_n(x.data(), length, b.end() - length);
+        std::copy_n(old.data(), length, c.end() - length);
+        EXPECT_EQ(Call::mm(operation, &d, handle, alpha, MatrixLayout::column_major, b.data(), n,
+                           length, beta, c.data(), length),
+                  success);
+        std::copy(c.end() - length, c.end(), y.begin());
+        this->expect_near(want, y, m.name() + " with a dense matrix");
       }
       Call::destroy(handle);
     }

@@ -158,13 +158,18 @@ std::unique_ptr<MatrixRecord<Int>> sorted(const MatrixRecord<Int>& m, SparseValu
   result->col_major_blocks = m.col_major_blocks;
   Int* const index = result->col_index.data;
   const auto sort = [&](const auto& move) {
+    Int* const begin = result->row_begin.data;
+    const auto place = [=](int64_t to, int64_t c, int64_t from) {
+      index[to] = c + base;
+      move(to, from);
+    };
+    if (transposed && m.row_end.data)
+      return transpose(
+          m.rows, m.cols,
+          Csr<char, Int>{nullptr, m.col_index.data, m.row_begin.data, m.ends(), &m.index_base},
+          base, base, begin, place);
     sort_into_groups(
-        rows, base, result->row_begin.data,
-        [&](const auto& take) { for_entries<transposed>(m, take); },
-        [=](int64_t to, int64_t c, int64_t from) {
-          index[to] = c + base;
-          move(to, from);
-        });
+        rows, base, begin, [&](const auto& take) { for_entries<transposed>(m, take); }, place);
   };
   with_type(type, [&]<class T>(T) {
     const T* const old = static_cast<const T*>(m.values.data);

@@ -161,7 +161,7 @@ template <bool conjugated, bool mirror_conjugated, bool unit, class T, class Int
     if (!strips || row.count <= 64) {
       entries(r, [&](Int column, const T& stored) {
         const T value = value_of<conjugated>(stored);
-        if (!beside(column)) [[unlikely]] {
+        if (!beside(column)) {
           if (!unit && column == own) sum = add_product<fuse_sum>(sum, value, element);
           return;
         }

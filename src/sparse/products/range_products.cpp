@@ -47,23 +47,20 @@ template <bool reads_y, class T, class Int, class Done>
   finish_rows<reads_y, false>(n, alpha, beta, y, sum_of, done);
 }
 
-// A call for each row would hand over complex sums in halves, and wait for them.
-template <bool reads_y, class T, class Int, class Done>
-[[gnu::noinline, gnu::flatten]] void multiply_long_rows(int64_t n, Csr<T, Int> a, T alpha, T beta,
-                                                        const T* x, T* y, const Done& done) {
-  finish_rows<reads_y, true>(
-      n, alpha, beta, y, [=](int64_t r) { return row_sum<range_sum<T, Int>(), false>(a[r], x); },
-      done);
-}
-
 template <bool reads_y, class T, class Int, class Done>
 void multiply(int64_t n, const Csr<T, Int>& a, T alpha, T beta, const T* x, T* y,
               const Done& done) {
   if (n <= 0) return;
   if (int64_t{a.end[n - 1]} - a.begin[0] < (range_terms<Int> + 1) * n)
-    multiply_short_rows<reads_y>(n, a, alpha, beta, x, y, done);
-  else
-    multiply_long_rows<reads_y>(n, a, alpha, beta, x, y, done);
+    return multiply_short_rows<reads_y>(n, a, alpha, beta, x, y, done);
+  // A call for each row would hand over complex sums in halves, and wait for them.
+  [&] __attribute__((noinline, flatten)) {
+    const auto sum_of = [&](int64_t r) __attribute__((always_inline)) {
+      return row_sum<range_sum<T, Int>(), false>(a[r], x);
+    };
+    finish_rows<reads_y, true>(n, alpha, beta, y, sum_of, done);
+  }
+  ();
 }
 
 template <class T, class Int>
