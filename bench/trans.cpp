@@ -47,6 +47,21 @@ PACK(dgemm, double, double, 1)
 PACK(hgemm, uint16_t, uint16_t, 0x3c00)
 PACK(gemm_s8u8s32, uint8_t, int, 1)
 
+// On all threads: one large matrix among small ones.
+void domatcopy_batch(benchmark::State& state) {
+  const size_t n[] = {4, size_t(state.range(0))}, count[] = {31, 1}, groups = 2;
+  const double alpha[] = {1, 1};
+  std::vector<double> a(n[1] * n[1]), b(a.size()), small(31 * 16);
+  const std::vector<const double*> from(32, a.data());
+  std::vector<double*> to(32, b.data());
+  for (int i = 0; i < 31; ++i) to[i] = &small[16 * i];
+  copy(state, 2.0 * a.size() * sizeof(double), [&] {
+    qel_trans_avx2_qel_domatcopy_batch('C', "TT", n, n, alpha, from.data(), n, to.data(), n, groups,
+                                       count);
+  });
+}
+BENCHMARK(domatcopy_batch)->Arg(3000);
+
 void domatadd_nt(benchmark::State& state) {
   const size_t n = state.range(0);
   std::vector<double> a(n * n), b(n * n), c(n * n);

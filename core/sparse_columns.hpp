@@ -44,18 +44,24 @@ struct SolveColumns : System<T, Int> {
     else
       return fnma(a, other, left);
   }
+  [[gnu::always_inline]] static V divided_by(V left, T d) {
+    if constexpr (std::same_as<T, ComplexDouble>) {  // one division for all, in range as all are
+      return mul(left, splat<V>(quotient(T{1}, d)));
+    } else if constexpr (Complex<T>) {
+      T each[V::lanes];
+      store(each, left);
+#pragma GCC unroll 1  // several at once would wait for their shuffles
+      for (T& x : each) x = quotient(x, d);
+      return load<V>(each);
+    } else {
+      return left / splat<V>(d);
+    }
+  }
   template <int regs>
   [[gnu::always_inline]] static void store_quotient(V (&left)[regs], const T* d, T* to) {
 #pragma GCC unroll 4
     for (int g = 0; g < regs; ++g) {
-      if constexpr (Complex<T>) {
-        T each[V::lanes];
-        store(each, left[g]);
-        for (int i = 0; d && i < V::lanes; ++i) each[i] = quotient(each[i], *d);
-        left[g] = load<V>(each);
-      } else if (d) {
-        left[g] = left[g] / splat<V>(*d);
-      }
+      if (d) left[g] = divided_by(left[g], *d);
       store(to + g * V::lanes, left[g]);
     }
   }

@@ -5,6 +5,7 @@
 #include "kernel_api/sparse_smoothers.hpp"
 #include "sparse/handles/convert.hpp"
 #include "sparse/solves/diagonal.hpp"
+#include "sparse/solves/sides.hpp"
 
 using namespace qel;
 using namespace qel::sparse;
@@ -12,7 +13,6 @@ using namespace qel::sparse;
 #define FOR_KERNELS(M, w, Int, p, T)                                               \
   M(int32_t, csr__g_n_symgs_def, w, p, QEL_SPARSE_SYMGS_DEF(T, Int))               \
   M(int32_t, csr__g_n_symgs_mv_def, w, p, QEL_SPARSE_SYMGS_MV_DEF(T, Int))         \
-  M(int32_t, csr_lu_smoother_def_ker, w, p, QEL_SPARSE_LU_ROWS(T, Int))            \
   M(int32_t, csr_seq_fw_sor_def, w, p, QEL_SPARSE_SOR(T, Int))                     \
   M(int32_t, bsr_ng_lu_smoother_lower_solve_def, w, p, QEL_SPARSE_LU_DOWN(T, Int)) \
   M(int32_t, bsr_ng_lu_smoother_upper_solve_def, w, p, QEL_SPARSE_LU_UP(T, Int))
@@ -28,53 +28,66 @@ constexpr SparseMatrixDescriptor general{SparseMatrixKind::general};
 
 template <class T, class Int>
 struct LuRows : Plan {
-  std::unique_ptr<MatrixRecord<Int>> own;  // rows without their diagonal, or blocks by rows
+  std::unique_ptr<MatrixRecord<Int>> own;  // where the handle does not have them so
   const MatrixRecord<Int>* rows;
-  Array<T> diagonal;  // its elements, or the inverses of its blocks
+  Array<Int> at;      // the diagonal of each row,
+  Array<T> inverses;  // or with blocks the inverse of its block
 
   SparseStatus prepare(const SparseMatrixHandle<Int>& a) {
-    const MatrixRecord<Int>& m = *a.matrix;
-    const int64_t n = m.block_size;
-    const bool blocks = a.format == SparseFormat::bsr, turned = m.col_major_blocks && n > 1;
-    const bool fit =  // for kernels that take the base from the first row
-        blocks && !turned && m.contiguous() && *m.row_begin.data == m.index_base;
-    if (!blocks)
-      own = new_rows<Int>(m.rows, m.cols, 0, 1, stored(m), sizeof(T));
-    else if (turned)
-      own = reblocked<T>(m, n, MatrixLayout::row_major);
-    else if (!fit)
-      own = compressed(m, a.value_type, false);
-    rows = fit ? &m : own.get();
-    if (!rows || !diagonal.make(m.rows * n * n * sizeof(T))) return no_memory;
-    if (!take_diagonal(blocks ? *rows : m)) return invalid_value;
-    if (blocks) return invert_diagonal(n) ? success : no_memory;
-    take_others(m);
-    return success;
+    return a.format == SparseFormat::bsr ? prepare_blocks(*a.matrix) : prepare_rows(*a.matrix);
   }
 
  private:
-  // Elements that stand twice add up. False when a row has none.
-  bool take_diagonal(const MatrixRecord<Int>& m) {
-    const int64_t area = int64_t{m.block_size} * m.block_size;
-    const T* const value = static_cast<const T*>(m.values.data);
-    std::fill_n(diagonal.data, m.rows * area, T{});
-    int64_t found = 0;  // rows
-    for_entries<false>(m, [&](int64_t r, int64_t c, int64_t from) {
-      if (c != r || r > found) return;
-      for (int64_t i = 0; i < area; ++i) diagonal.data[r * area + i] += value[from * area + i];
-      found = r + 1;
-    });
-    return found == m.rows;
+  // Elements that stand twice add up, in rows of their own.
+  SparseStatus prepare_rows(const MatrixRecord<Int>& m) {
+    rows = &m;
+    if (!at.data && !at.make(m.rows * sizeof(Int))) return no_memory;
+    if (!m.col_index.data) return m.rows ? invalid_value : success;
+    if (find_diagonal()) return success;
+    own = reblocked<T>(m, 1, MatrixLayout::row_major);
+    rows = own.get();
+    if (!rows) return no_memory;
+    return find_diagonal() ? success : invalid_value;
+  }
+  // False unless it stands once in every row.
+  bool find_diagonal() {
+    const Crossings<Int> all = crossings(*rows);
+    for (int64_t r = 0; r < rows->rows; ++r) {
+      const Crossing c = all[r];
+      const bool stored = c.diagonal == Crossing::stored;
+      const int64_t p = stored ? all.from(r) + c.left : all.find_only(r);
+      if (p < 0) return false;
+      at.data[r] = p;
+    }
+    return true;
   }
 
-  void take_others(const MatrixRecord<Int>& m) {
-    T* const value = static_cast<T*>(own->values.data);
-    int64_t to = own->row_begin.data[0] = 0;
-    for_entries<false>(m, [&](int64_t r, int64_t c, int64_t from) {
-      if (c != r)
-        own->col_index.data[to] = c, value[to++] = static_cast<const T*>(m.values.data)[from];
-      own->row_end.data[r] = to;
+  SparseStatus prepare_blocks(const MatrixRecord<Int>& m) {
+    const int64_t n = m.block_size;
+    const bool turned = m.col_major_blocks && n > 1;
+    const bool fit =  // for kernels that take the base from the first row
+        !turned && m.contiguous() && *m.row_begin.data == m.index_base;
+    if (turned)
+      own = reblocked<T>(m, n, MatrixLayout::row_major);
+    else if (!fit)
+      own = compressed(m, value_type_of<T>, false);
+    rows = fit ? &m : own.get();
+    if (!rows || !inverses.make(m.rows * n * n * sizeof(T))) return no_memory;
+    if (!take_diagonal()) return invalid_value;
+    return invert_diagonal(n) ? success : no_memory;
+  }
+  // Blocks that stand twice add up. False when a row has none.
+  bool take_diagonal() {
+    const int64_t area = int64_t{rows->block_size} * rows->block_size;
+    const T* const value = static_cast<const T*>(rows->values.data);
+    std::fill_n(inverses.data, rows->rows * area, T{});
+    int64_t found = 0;  // rows
+    for_entries<false>(*rows, [&](int64_t r, int64_t c, int64_t from) {
+      if (c != r || r > found) return;
+      for (int64_t i = 0; i < area; ++i) inverses.data[r * area + i] += value[from * area + i];
+      found = r + 1;
     });
+    return found == rows->rows;
   }
 
   // Blocks by rows are their transposes by columns, and so are their inverses.
@@ -83,7 +96,7 @@ struct LuRows : Plan {
     Array<int64_t> pivots;
     if (!factors.make(n * n * sizeof(T)) || !pivots.make(n * sizeof(int64_t))) return false;
     for (int64_t r = 0; r < rows->rows; ++r) {
-      T* const block = diagonal.data + r * n * n;
+      T* const block = inverses.data + r * n * n;
       int64_t info = 0;
       std::copy_n(block, n * n, factors.data);
       std::fill_n(block, n * n, T{});
@@ -121,18 +134,18 @@ struct Smoother : Kernels<T, Int> {
     const Plan* plan = a.plan({Task::lu_smoother, SparseOp::none, general});
     if (!plan) plan = a.plan({Task::symgs, SparseOp::none, general});
     const auto* rows = static_cast<const LuRows<T, Int>*>(plan);
+    Int few[256];  // small matrices need no memory
     LuRows<T, Int> made;
     if (!rows) {
+      if (m.rows <= std::ssize(few)) made.at = Array<Int>(few);
       if (const SparseStatus status = made.prepare(a); status != success) return status;
       rows = &made;
     }
     if (a.format == SparseFormat::bsr) return lu_of_blocks(*rows, b, x);
     if (!is_one(alpha))
       for (int64_t i = 0; i < m.rows; ++i) x[i] = is_zero(alpha) ? T{} : mul(alpha, x[i]);
-    const MatrixRecord<Int>& r = *rows->rows;
-    return SparseStatus(this->csr_lu_smoother_def_ker(0, m.rows, nullptr, rows->diagonal.data,
-                                                      static_cast<const T*>(r.values.data),
-                                                      r.row_begin.data, r.col_index.data, x, b));
+    sweep(*rows->rows, rows->at.data, b, x);
+    return success;
   }
 
   SparseStatus symgs(const SparseMatrixDescriptor& matrix, T alpha, const T* b, T* x, T* y) const {
@@ -144,15 +157,30 @@ struct Smoother : Kernels<T, Int> {
   }
 
   SparseStatus sor(bool unit, T omega, T alpha, const T* b, T* x) const {
-    const Crossings<Int> rows(m.rows, m.row_begin.data, m.ends(), m.col_index.data, m.index_base);
+    const Crossings<Int> rows = crossings(m);
     for (int64_t r = 0; r < m.rows && !unit; ++r)
-      if (rows[r].diagonal != Crossing::stored && find_last(rows, r) < 0) return invalid_value;
+      if (rows[r].diagonal != Crossing::stored && rows.find_last(r) < 0) return invalid_value;
     return SparseStatus(this->csr_seq_fw_sor_def(m.rows, nullptr, alpha, omega, unit, m.index_base,
                                                  m.row_begin.data, m.ends(), m.col_index.data,
                                                  values, x, b));
   }
 
  private:
+  // Down and up. All that the loop needs has to fit into registers.
+  [[gnu::flatten, gnu::noinline]] static void sweep(const MatrixRecord<Int>& m, const Int* at,
+                                                    const T* b, T* x) {
+    const Int* const column = m.col_index.data;
+    const T* const value = static_cast<const T*>(m.values.data);
+    const Crossings<Int> rows = crossings(m);
+    const auto solve = [&](int64_t i, bool backward) {
+      const int64_t from = rows.from(i), left = at[i] - from;
+      const Row<T, Int> row{value + from, column + from, rows.to(i) - from};
+      const T sum = subtract_sides(row, {left, left + 1}, backward, x - rows.base, b[i]);
+      store_whole(x + i, quotient(sum, row.value[left]));
+    };
+    for (int64_t i = 0; i < m.rows; ++i) solve(i, false);
+    for (int64_t i = m.rows; --i >= 0;) solve(i, true);
+  }
   // x += what solves for b - A * x.
   SparseStatus lu_of_blocks(const LuRows<T, Int>& rows, const T* b, T* x) const {
     const MatrixRecord<Int>& r = *rows.rows;
@@ -166,10 +194,10 @@ struct Smoother : Kernels<T, Int> {
         status != success)
       return status;
     const T* const blocks = static_cast<const T*>(r.values.data);
-    this->bsr_ng_lu_smoother_lower_solve_def(0, r.rows, rows.diagonal.data, r.block_size, nullptr,
+    this->bsr_ng_lu_smoother_lower_solve_def(0, r.rows, rows.inverses.data, r.block_size, nullptr,
                                              blocks, r.row_begin.data, r.col_index.data, left, z);
     return SparseStatus(this->bsr_ng_lu_smoother_upper_solve_def(
-        0, r.rows, r.rows, rows.diagonal.data, r.block_size, nullptr, blocks, r.row_begin.data,
+        0, r.rows, r.rows, rows.inverses.data, r.block_size, nullptr, blocks, r.row_begin.data,
         r.col_index.data, z, x));
   }
 };

@@ -47,11 +47,8 @@ struct Rows : Plan {
            m.col_index.data[at.data[r]] - m.index_base == r;
   }
   bool find_diagonal() {  // false when rows are not in order
-    const MatrixRecord<Int>& m = *matrix;
-    if (!m.col_index.data) return false;
-    const Crossings<Int> crossings(m.rows, m.row_begin.data, m.row_end.data, m.col_index.data,
-                                   m.index_base);
-    const Diagonals found = find_diagonals(m.rows, crossings, at.data);
+    if (!matrix->col_index.data) return false;
+    const Diagonals found = find_diagonals(matrix->rows, crossings(*matrix), at.data);
     complete = found.complete;
     return found.in_order;
   }
@@ -91,8 +88,7 @@ bool prepare_blocks(Rows<Int>& rows, bool whole) {
   return true;
 }
 
-// A matrix of few rows is solved with without a plan in less time than memory takes to get: the
-// caller may bring `at`.
+// The caller may bring `at`: with few rows memory would take longer to get than all the rest.
 template <class Int>
 SparseStatus prepare(const SparseMatrixHandle<Int>& a, const Shape& shape, Rows<Int>& rows) {
   using enum SparseStatus;

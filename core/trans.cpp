@@ -90,9 +90,13 @@ void for_groups(size_t element, const size_t* rows, const size_t* cols, size_t g
   const auto apart = [=](size_t g) {
     return divisible && outweighs(rows[g] * cols[g] * element, bytes);
   };
+  size_t others = bytes;
   for (size_t g = 0, i = 0; g < group_count; i += group_size[g++])
-    for (size_t k = 0; apart(g) && k < group_size[g]; ++k) matrix(g, i + k);
-  share(matrices, 1, bytes, [=](size_t first, size_t count) {
+    if (apart(g)) {
+      for (size_t k = 0; k < group_size[g]; ++k) matrix(g, i + k);
+      others -= group_size[g] * rows[g] * cols[g] * element;
+    }
+  share(matrices, 1, others, [=](size_t first, size_t count) {
     size_t g = 0, end = group_size[0];  // the end of group g
     for (size_t i = first; i < first + count; ++i) {
       while (i >= end) end += group_size[++g];

@@ -9,25 +9,34 @@
 namespace qel::bench {
 namespace {
 
-// Square, with a remainder in both directions, and of little depth.
-#define GEMM(p, T)                                                                           \
-  void x##p##gemm(benchmark::State& state) {                                                 \
-    const int64_t m = state.range(0), n = state.range(1), k = state.range(2);                \
-    const T one{1};                                                                          \
-    std::vector<T> a(m*k, one), b(k*n, one), c(m*n, one);                                    \
-    compute<T>(state, flops<T> * m * n * k, [&] {                                            \
-      qel_blas_avx2_x##p##gemm("N", "N", &m, &n, &k, &one, a.data(), &m, b.data(), &k, &one, \
-                               c.data(), &m);                                                \
-    });                                                                                      \
-    if (std::min({m, n, k}) >= 256) set_goal(state, 0.9);                                    \
-  }                                                                                          \
-  BENCHMARK(x##p##gemm)                                                                      \
-      ->Args({32, 32, 32})                                                                   \
-      ->Args({47, 47, 47})                                                                   \
-      ->Args({100, 100, 100})                                                                \
-      ->Args({256, 256, 256})                                                                \
-      ->Args({501, 501, 501})                                                                \
-      ->Args({1000, 1000, 48});
+// Square, with a remainder in both directions, and of little depth; with one or two rows, and with
+// few of anything; columns of A in the same places of the caches.
+#define GEMM(p, T)                                                                                 \
+  void p##product(benchmark::State& state, char transb) {                                          \
+    const int64_t m = state.range(0), n = state.range(1), k = state.range(2);                      \
+    const int64_t ldb = transb == 'N' ? k : n;                                                     \
+    const T one{1};                                                                                \
+    std::vector<T> a(m*k, one), b(k*n, one), c(m*n, one);                                          \
+    compute<T>(state, flops<T> * m * n * k, [&] {                                                  \
+      qel_blas_avx2_x##p##gemm("N", &transb, &m, &n, &k, &one, a.data(), &m, b.data(), &ldb, &one, \
+                               c.data(), &m);                                                      \
+    });                                                                                            \
+    if (std::min({m, n, k}) >= 256) set_goal(state, 0.9);                                          \
+  }                                                                                                \
+  void x##p##gemm(benchmark::State& state) { p##product(state, 'N'); }                             \
+  void x##p##gemm_nt(benchmark::State& state) { p##product(state, 'T'); }                          \
+  BENCHMARK(x##p##gemm)                                                                            \
+      ->Args({32, 32, 32})                                                                         \
+      ->Args({47, 47, 47})                                                                         \
+      ->Args({100, 100, 100})                                                                      \
+      ->Args({256, 256, 256})                                                                      \
+      ->Args({501, 501, 501})                                                                      \
+      ->Args({1000, 1000, 48})                                                                     \
+      ->Args({1, 200, 200})                                                                        \
+      ->Args({2, 200, 200})                                                                        \
+      ->Args({200, 4, 4})                                                                          \
+      ->Args({1024, 8, 1024});                                                                     \
+  BENCHMARK(x##p##gemm_nt)->Args({1, 200, 200})->Args({8, 512, 512});
 QEL_FOR_SDCZ(GEMM)
 
 // One panel of A against panels of B, all in the first caches.

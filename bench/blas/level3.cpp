@@ -41,8 +41,32 @@ namespace {
   TRIANGULAR(p, T, trmm, L)                                                                        \
   TRIANGULAR(p, T, trmm, R)                                                                        \
   TRIANGULAR(p, T, trsm, L)                                                                        \
+  BENCHMARK(p##trsm_L)->Arg(15)->Arg(16)->Arg(31)->Arg(32);                                        \
   TRIANGULAR(p, T, trsm, R)
 QEL_FOR_SDCZ(OPERATIONS)
+
+// A small A beside many columns or rows.
+#define SKINNY(p, T)                                                                             \
+  void p##symm_skinny(benchmark::State& state) {                                                 \
+    const int64_t m = state.range(0), n = state.range(1), order = n > 1 ? m : n;                 \
+    const T one{1};                                                                              \
+    std::vector<T> a(order*order), b(m*n), c(m*n);                                               \
+    compute<T>(state, flops<T> * m * n * order, [&] {                                            \
+      qel_blas_avx2_x##p##symm(n > 1 ? "L" : "R", "U", &m, &n, &one, a.data(), &order, b.data(), \
+                               &m, &one, c.data(), &m);                                          \
+    });                                                                                          \
+  }                                                                                              \
+  BENCHMARK(p##symm_skinny)->Args({8, 200})->Args({32, 200})->Args({200, 1});                    \
+  void p##trmm_skinny(benchmark::State& state) {                                                 \
+    const int64_t m = state.range(0), n = state.range(1);                                        \
+    const T half{0.5};                                                                           \
+    std::vector<T> a(m*m), b(m*n);                                                               \
+    compute<T>(state, flops<T> * m * n * m / 2, [&] {                                            \
+      qel_blas_avx2_x##p##trmm("L", "U", "N", "U", &m, &n, &half, a.data(), &m, b.data(), &m);   \
+    });                                                                                          \
+  }                                                                                              \
+  BENCHMARK(p##trmm_skinny)->Args({8, 200})->Args({32, 200});
+QEL_FOR_SDCZ(SKINNY)
 
 }  // namespace
 }  // namespace qel::bench

@@ -2,6 +2,7 @@
 // counts 5 n log2(n) operations over all its dimensions, a real one half of that.
 
 #include <cmath>
+#include <string>
 #include <vector>
 
 #include "bench/support.hpp"
@@ -17,9 +18,10 @@ struct Transform {
   bool is_backward = false;
   int32_t threads = 1;
   bool is_separate = false;
+  int64_t step = 1;  // between the elements of a line
 };
 
-// Out of place, without gaps. Real if T is.
+// Out of place, without other gaps. Real if T is.
 template <class T>
 void transform(benchmark::State& state, const Transform& t) {
   constexpr bool is_real = !Complex<T>, single = sizeof(Real<T>) == 4;
@@ -29,7 +31,7 @@ void transform(benchmark::State& state, const Transform& t) {
   DftDescriptor* d;
   create(&d, t.lengths.size(), t.lengths.data(), nullptr);
   d->config.placement = DFT_OUT_OF_PLACE;
-  int64_t all = 1, half = 1;
+  int64_t all = t.step, half = t.step;
   for (size_t k = 0; k < t.lengths.size(); ++k) {
     DftDimension& dimension = d->config.dims[k];
     dimension.input_stride = all, dimension.output_stride = half;
@@ -41,15 +43,16 @@ void transform(benchmark::State& state, const Transform& t) {
   if (t.is_separate) d->config.complex_storage = DFT_SEPARATE_PARTS;
   qel_core_set_threads(t.threads);
   d->methods->commit(d);
+  const double n = all / t.step, operations = (is_real ? 2.5 : 5) * t.count * n * std::log2(n);
   const auto signal = elements<T>(all * t.count);
   const auto spectrum = elements<Real<T>>(2 * half * t.count);
   if (t.is_separate) {
     auto* const in = reinterpret_cast<Real<T>*>(signal.get());
-    return compute<T>(state, 5 * t.count * all * std::log2(all), [&] {
+    return compute<T>(state, operations, [&] {
       d->compute_forward(d, in, in + all * t.count, spectrum.get(), spectrum.get() + all * t.count);
     });
   }
-  compute<T>(state, (is_real ? 2.5 : 5) * t.count * all * std::log2(all), [&] {
+  compute<T>(state, operations, [&] {
     if (t.is_backward)
       d->compute_backward(d, spectrum.get(), signal.get(), nullptr, nullptr);
     else
@@ -60,11 +63,23 @@ void transform(benchmark::State& state, const Transform& t) {
 }
 
 template <class T>
-void add(const char* name, const Transform& t, double goal = 0) {
-  benchmark::RegisterBenchmark(name, [=](benchmark::State& state) {
+void add(const std::string& name, const Transform& t, double goal = 0) {
+  benchmark::RegisterBenchmark(name.c_str(), [=](benchmark::State& state) {
     transform<T>(state, t);
     if (goal) set_goal(state, goal);
   });
+}
+
+// Calls that are over in nanoseconds, and thousands of lines as short in one call.
+template <class T>
+void add_short_lines(const std::string& name) {
+  const auto with = [&](int64_t n, const char* what) {
+    return name + " " + std::to_string(n) + what;
+  };
+  for (const int64_t n : {8, 13, 60}) add<T>(with(n, ""), {{n}});
+  for (const int64_t n : {8, 100}) add<T>(with(n, " by steps of 3"), {.lengths = {n}, .step = 3});
+  for (const int64_t n : {3, 5, 8, 16, 32}) add<T>(with(n, ", 4096 rows"), {{n}, 4096});
+  for (const int64_t n : {4, 8}) add<T>(with(n, "^2"), {{n, n}});
 }
 
 const int registered = [] {
@@ -90,6 +105,8 @@ const int registered = [] {
     add<Z>(c.z, {c.lengths}, c.goal_z);
     add<C>(c.c, {c.lengths}, c.goal_c);
   }
+  add_short_lines<Z>("dft_z"), add_short_lines<C>("dft_c");
+  add_short_lines<double>("dft_d"), add_short_lines<float>("dft_s");
   add<double>("dft_d 1024^2", {{1024, 1024}}, .28);
   add<double>("dft_d 1024^2 backward", {{1024, 1024}, 1, true}, .28);
   add<double>("dft_d 128^3", {{128, 128, 128}}, .25);

@@ -26,7 +26,7 @@ void factors(benchmark::State& state, double cubes, double diagonal, Factor fact
 }
 
 void orders(benchmark::internal::Benchmark* b) {
-  for (int64_t n : {2, 4, 6, 9, 16, 32, 128, 256}) b->Arg(n);
+  for (int64_t n : {2, 4, 6, 9, 11, 16, 32, 128, 256}) b->Arg(n);
 }
 
 #define POTRF(name, T, uplo)                                       \
@@ -37,6 +37,7 @@ void orders(benchmark::internal::Benchmark* b) {
     });                                                            \
   }                                                                \
   BENCHMARK(name##_##uplo)->Apply(orders);
+POTRF(spotrf_small, float, L)
 POTRF(dpotrf_small, double, U)
 POTRF(dpotrf_small, double, L)
 POTRF(cpotrf_small, ComplexFloat, L)

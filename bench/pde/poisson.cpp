@@ -96,8 +96,8 @@ void solve_box(benchmark::State& state) {
         qel_pdepl_avx2_d_helmholtz_3d, qel_pdepl_avx2_free_helmholtz_3d);
   set_goal(state, 1. / 5);
 }
-BENCHMARK(solve_rectangle<float>)->Name("poisson_2d_float")->Arg(1000);
-BENCHMARK(solve_rectangle<double>)->Name("poisson_2d_double")->Arg(1000);
+BENCHMARK(solve_rectangle<float>)->Name("poisson_2d_float")->Arg(1000)->Arg(1024)->Arg(2048);
+BENCHMARK(solve_rectangle<double>)->Name("poisson_2d_double")->Arg(1000)->Arg(1024);
 BENCHMARK(solve_box<float>)->Name("poisson_3d_float")->Arg(128);
 BENCHMARK(solve_box<double>)->Name("poisson_3d_double")->Arg(128);
 

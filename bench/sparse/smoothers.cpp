@@ -4,6 +4,7 @@
 
 #include "bench/support.hpp"
 #include "core/sparse.hpp"
+#include "kernel_api/sparse_handles.hpp"
 #include "kernel_api/sparse_smoothers.hpp"
 
 using namespace qel;
@@ -108,6 +109,29 @@ void block_lu(benchmark::State& state) {
                                                         a.column.data(), a.x.data(), y.data());
   });
 }
+
+// Through a handle, without a plan and with one.
+template <bool relaxes>
+void driver(benchmark::State& state) {
+  Grid<double, int64_t> a(state.range(0), Part::all);
+  constexpr SparseMatrixDescriptor whole{SparseMatrixKind::general};
+  SparseMatrixHandle<int64_t>* handle;
+  qel_sparse_d_create_csr_i8_avx2(&handle, 0, a.n, a.n, a.begin.data(), a.begin.data() + 1,
+                                  a.column.data(), a.value.data());
+  if (state.range(1)) {
+    qel_sparse_set_symgs_hint_i8_avx2(handle, SparseOp::none, &whole, 100);
+    qel_sparse_optimize_i8_avx2(handle);
+  }
+  read(state, a.bytes(relaxes ? 1 : 2, 2), [&] {
+    if (relaxes)
+      qel_sparse_d_sorv_i8(110, &whole, handle, 1.2, 1, a.b.data(), a.x.data());
+    else
+      qel_sparse_d_symgs_i8(SparseOp::none, &whole, handle, 1, a.b.data(), a.x.data());
+  });
+  qel_sparse_destroy_i8_avx2(handle);
+}
+BENCHMARK(driver<false>)->Name("sparse_symgs")->ArgsProduct({{5, 27}, {0, 1}});
+BENCHMARK(driver<true>)->Name("sparse_sorv")->ArgsProduct({{5, 27}, {0}});
 
 #define SMOOTHERS(p, T, Int)                                                        \
   BENCHMARK(lu<T, Int>)->Name("sparse_lu_smoother_" #p)->Arg(5)->Arg(27);           \

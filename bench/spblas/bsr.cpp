@@ -181,20 +181,20 @@ FOR_SYMMETRIC(SYMMETRIC)
   BENCHMARK(name)->Arg(2)->Arg(4)->Arg(8);
 FOR_DENSE(DENSE)
 
-// With 4 by 4 blocks: forwards (1) and backwards (0).
+// Forwards (1) and backwards (0), and the size of the blocks.
 #define SOLVE(name, function)                                                               \
   void name(benchmark::State& state) {                                                      \
     const int64_t lower = state.range(0);                                                   \
-    const Band<double> a(in_memory, 4, !lower);                                             \
+    const Band<double> a(in_memory, state.range(1), !lower);                                \
     std::vector<double> x(a.m* a.size, 1);                                                  \
     const int64_t ld = x.size(), shift = std::string_view(#name).ends_with("columns");      \
     read(state, a.bytes(), [&] {                                                            \
       function(&lower, &one, &a.m, &one, &a.size, a.value, a.column.data(), a.begin.data(), \
                a.begin.data() + 1, x.data(), &ld, &shift);                                  \
     });                                                                                     \
-    set_goal(state, 0.5);                                                                   \
+    if (a.size == 4) set_goal(state, 0.5);                                                  \
   }                                                                                         \
-  BENCHMARK(name)->Arg(1)->Arg(0);
+  BENCHMARK(name)->ArgsProduct({{1, 0}, {2, 3, 4}});
 FOR_SOLVES(SOLVE)
 
 }  // namespace

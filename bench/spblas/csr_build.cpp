@@ -11,6 +11,8 @@ KERNEL(dmultcsr_trom, QEL_MULTCSR_TROM)
 KERNEL(dmcsradd_notr, QEL_MCSRADD_NOTR)
 KERNEL(qel_dcsrcsc, QEL_CSRCSC)
 KERNEL(qel_dcsrcoo, QEL_CSRCOO)
+KERNEL(qel_dcsrsky, QEL_CSRSKY)
+KERNEL(dsortrow, QEL_SORTROW)
 KERNEL(dsplit_par, QEL_SPLIT_PAR)
 KERNEL(dmatcopy, QEL_MATCOPY)
 
@@ -46,6 +48,21 @@ void csr_product(benchmark::State& state) { grid_product<false>(state); }
 void csr_product_transposed(benchmark::State& state) { grid_product<true>(state); }
 BENCHMARK(csr_product)->Args({27, 0})->Args({7, 0});
 BENCHMARK(csr_product_transposed)->Args({27, 4})->Args({7, 4})->Args({27, 0})->Args({7, 0});
+
+// The number of entries in each row of the product, which callers ask for first.
+void csr_product_sizes(benchmark::State& state) {
+  const int64_t points = state.range(0);
+  const Banded a = grid(points == 27 ? 40 : 80, points, 1);
+  const int64_t n = a.rows();
+  std::vector<int64_t> sizes(n + 1);
+  int64_t info;
+  read(state, a.column.size() * points * entry, [&] {
+    qel_spblas_avx2_dmcsr_notr(&one, &n, &n, &one, nullptr, a.value.data(), a.column.data(),
+                               a.start.data(), a.value.data(), a.column.data(), a.start.data(),
+                               nullptr, nullptr, sizes.data(), nullptr, nullptr, nullptr, &info);
+  });
+}
+BENCHMARK(csr_product_sizes)->Arg(27)->Arg(7);
 
 void csr_sum(benchmark::State& state) {
   Banded a = band(100, 8, 0, 1, 1), b = band(100, 8, 4, 1, 1);
@@ -93,6 +110,30 @@ void csr_to_coo(benchmark::State& state) { coordinates(state, 0); }
 void coo_to_csr(benchmark::State& state) { coordinates(state, 1); }
 BENCHMARK(csr_to_coo);
 BENCHMARK(coo_to_csr);
+
+// Lines of 16 elements that end at the diagonal, as rows (0) or as columns (1).
+void skyline_to_csr(benchmark::State& state) {
+  Banded a = band(100, 16, 0, 1, 1), b = a;
+  const int64_t n = a.rows(), job[] = {1, 1, 1, state.range(0), 0, 0};
+  int64_t info;
+  copy(state, 2 * a.column.size() * entry, [&] {
+    qel_spblas_avx2_qel_dcsrsky(job, &n, b.value.data(), b.column.data(), b.start.data(),
+                                a.value.data(), a.start.data(), &info);
+  });
+}
+BENCHMARK(skyline_to_csr)->Arg(0)->Arg(1);
+
+// One row of two ascending runs.
+void sort_two_runs(benchmark::State& state) {
+  const int64_t n = 100000, start[] = {0, n};
+  std::vector<int64_t> column(n);
+  std::vector<double> value(n);
+  copy(state, 2 * n * entry, [&] {
+    for (int64_t i = 0; i < n; ++i) column[i] = 2 * i - (i < n / 2 ? 0 : n - 1);
+    qel_spblas_avx2_dsortrow(&one, &one, start, column.data(), value.data());
+  });
+}
+BENCHMARK(sort_two_runs);
 
 void partial_vectors(benchmark::State& state) {
   const int64_t parts = 8, n = in_memory / sizeof(double) / parts;

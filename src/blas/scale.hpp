@@ -13,6 +13,7 @@ void scale(int64_t m, int64_t n, T beta, T* c, int64_t ldc) {
   using V = Vec<T>;
   const bool clear = is_zero(beta);
   const V factor = splat<V>(beta);
+  if (ldc == m) m *= n, n = 1;  // few rows would leave registers in part empty
   for (int64_t j = 0; j < n; ++j, c += ldc) {
     int64_t i = 0;
     if (clear) {

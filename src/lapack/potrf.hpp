@@ -294,7 +294,7 @@ template <class T, Uplo uplo, PivotTest test, int64_t n>
   if constexpr (by_dots)
     if (j >= lanes) {
       T lane[lanes] = {};
-#pragma GCC unroll 10
+#pragma GCC unroll 12
       for (; k < j / lanes * lanes; ++k)
         lane[k % lanes] = Panels::subtract(lane[k % lanes], x[i][k], x[j][k]);
 #pragma GCC unroll 3
@@ -309,7 +309,7 @@ template <class T, Uplo uplo, PivotTest test, int64_t n>
       for (; k + 4 <= j; k += 4) sum = Panels::subtract_four(sum, x[i] + k, x[j] + k);
   if constexpr (backwards && !Complex<T>)
     if (i == j && j >= 8) sum = Panels::subtract_eight_squares(sum, x[j]), k = 8;
-#pragma GCC unroll 10
+#pragma GCC unroll 12
   for (int64_t s = k; s < j; ++s) {
     const int64_t from = backwards && i == j ? j - 1 - s + k : s;
     sum = Panels::subtract(sum, x[i][from], x[j][from]);
@@ -323,14 +323,14 @@ template <class T, Uplo uplo, PivotTest test, int64_t n>
 template <class T, Uplo uplo, PivotTest test, int n>
 int64_t factor_fixed(std::integral_constant<int, n>, T* a, int64_t down, int64_t right) {
   T x[n][n];
-#pragma GCC unroll 10
+#pragma GCC unroll 12
   for (int64_t i = 0; i < n; ++i)
-#pragma GCC unroll 10
+#pragma GCC unroll 12
     for (int64_t j = 0; j <= i; ++j) x[i][j] = a[i * down + j * right];
-#pragma GCC unroll 10
+#pragma GCC unroll 12
   for (int64_t j = 0; j < n; ++j) {
     T* const column = a + j * right;
-#pragma GCC unroll 10
+#pragma GCC unroll 12
     for (int64_t i = j; i < n; ++i) x[i][j] = reduced<T, uplo, test>(x, i, j);
     Real<T> root = real_part(x[j][j]), factor = 1;
     const bool positive = root > 0;
@@ -339,7 +339,7 @@ int64_t factor_fixed(std::integral_constant<int, n>, T* a, int64_t down, int64_t
     if (!positive && test == PivotTest::first) return j + 1;
     // In double precision a single element beside its pivot is divided.
     const bool divide = std::same_as<T, double> && test == PivotTest::first && n <= 5 && j == n - 2;
-#pragma GCC unroll 10
+#pragma GCC unroll 12
     for (int64_t i = j + 1; i < n; ++i) {
       if constexpr (std::same_as<T, double>)
         if (divide) x[i][j] = x[i][j] / root;
@@ -354,7 +354,7 @@ int64_t factor_fixed(std::integral_constant<int, n>, T* a, int64_t down, int64_t
 template <Uplo uplo, PivotTest test, class T>
 int64_t cholesky(int64_t n, T* a, int64_t lda) {
   constexpr bool upper = uplo == Uplo::upper;
-  constexpr int most = Complex<T> ? 8 : 10;  // more would crowd the instruction cache
+  constexpr int most = Complex<T> ? 8 : 12;  // more would crowd the instruction cache
   if (n > most) return Cholesky<T, uplo, test>(n, a, lda).factor();
   int64_t info = 0;
   if (n > 0)

@@ -28,29 +28,60 @@ struct Team {
   }
 };
 
+// Stores to like places of different pages wait for each other.
+template <class T>
+bool near_whole_pages(int64_t step) {
+  constexpr int64_t page = 4096, near = 64;
+  return (step * int64_t{sizeof(T)} + near) % page < 2 * near;
+}
+
 // `count` neighbouring columns of n elements, from the grid into a block or back.
 template <bool in, class T>
 void move_columns(T* f, int64_t step, int64_t count, int64_t n, Group<T>* block) {
   constexpr int half = Group<T>::lines / 2;
   const int64_t low = std::min<int64_t>(count, half), high = count - low;
-  if constexpr (in)
-    for (int64_t k = 0; k < n; ++k, f += step)
-      block[k] = {load_count<Vec<T>>(f, low), load_count<Vec<T>>(f + half, high)};
-  else
-    // Neighbours may lie a page apart, and stores to like places of pages wait for each other.
+  const auto move = [=](int64_t k) {
+    T* const at = f + k * step;
+    if constexpr (in)
+      block[k] = {load_count<Vec<T>>(at, low), load_count<Vec<T>>(at + half, high)};
+    else
+      store_partial(at, block[k].a, low), store_partial(at + half, block[k].b, high);
+  };
+  if (in || !near_whole_pages<T>(step)) {
+    for (int64_t k = 0; k < n; ++k) move(k);
+  } else {  // every fourth in turn
     for (int64_t first = 0; first < 4; ++first)
-      for (int64_t k = first; k < n; k += 4) {
-        store_partial(f + k * step, block[k].a, low);
-        store_partial(f + k * step + half, block[k].b, high);
-      }
+      for (int64_t k = first; k < n; k += 4) move(k);
+  }
 }
 template <class T>
-void transpose(const T* from, int64_t from_step, T* to, int64_t to_step) {
+[[gnu::always_inline]] inline void transpose(const T* from, int64_t from_step, T* to,
+                                             int64_t to_step) {
   constexpr int width = Vec<T>::lanes;
   Vec<T> tile[width];
   load_transposed(from, from_step, tile);
 #pragma GCC unroll 8
   for (int l = 0; l < width; ++l) store(to + l * to_step, tile[l]);
+}
+// Writes `lines` rows one after another, and returns how many elements of each.
+template <class T>
+int64_t write_by_rows(const T* block, T* f, int64_t step, int64_t n) {
+  constexpr int lines = Group<T>::lines, width = lines / 2;
+  constexpr int64_t stretch = 1024 / sizeof(T);
+  alignas(64) T rows[lines * stretch];
+  int64_t k = 0;
+  while (k + width <= n) {
+    const int64_t m = std::min(stretch, (n - k) / width * width);
+    for (int64_t j = 0; j < m; j += width)
+#pragma GCC unroll 2
+      for (int i = 0; i < lines; i += width)
+        transpose(block + (k + j) * lines + i, lines, rows + i * stretch + j, stretch);
+    for (int i = 0; i < lines; ++i)
+      for (int64_t j = 0; j < m; j += width)
+        store(f + i * step + k + j, load<Vec<T>>(rows + i * stretch + j));
+    k += m;
+  }
+  return k;
 }
 // The same with rows.
 template <bool in, class T>
@@ -58,26 +89,15 @@ void move_rows(T* f, int64_t step, int64_t count, int64_t n, Group<T>* block) {
   constexpr int lines = Group<T>::lines, width = lines / 2;
   T* const b = reinterpret_cast<T*>(block);
   int64_t k = 0;
-  if (count == lines && in)
+  if (!in && count == lines && near_whole_pages<T>(step)) k = write_by_rows(b, f, step, n);
+  if (count == lines)
     for (; k + width <= n; k += width)
 #pragma GCC unroll 2
-      for (int i = 0; i < lines; i += width)
-        transpose(f + i * step + k, step, b + k * lines + i, lines);
-  if (count == lines && !in) {  // row by row, for the same reason
-    constexpr int64_t stretch = 1024 / sizeof(T);
-    alignas(64) T rows[lines * stretch];
-    while (k + width <= n) {
-      const int64_t m = std::min(stretch, (n - k) / width * width);
-      for (int64_t j = 0; j < m; j += width)
-#pragma GCC unroll 2
-        for (int i = 0; i < lines; i += width)
-          transpose(b + (k + j) * lines + i, lines, rows + i * stretch + j, stretch);
-      for (int i = 0; i < lines; ++i)
-        for (int64_t j = 0; j < m; j += width)
-          store(f + i * step + k + j, load<Vec<T>>(rows + i * stretch + j));
-      k += m;
-    }
-  }
+      for (int i = 0; i < lines; i += width) {
+        T* const row = f + i * step + k;
+        T* const column = b + k * lines + i;
+        in ? transpose(row, step, column, lines) : transpose(column, lines, row, step);
+      }
   for (; k < n; ++k)
     for (int i = 0; i < lines; ++i)
       if constexpr (in)

@@ -183,7 +183,7 @@ class Trig {
   // With n / 2 odd, and apart_ one of its factors, every apart_-th odd result comes from a short
   // transform of folded values. Sums begin at these knots, and run half way to the next.
   static int64_t distance_of_knots(int64_t half) {
-    for (const int64_t apart : {9, 7, 5, 11, 13, 3, 17, 19, 23, 29, 31})  // by digits and time
+    for (const int64_t apart : {9, 7, 5, 11, 13, 3})  // by digits and time
       if (half % apart == 0) return apart;
     return 0;
   }
@@ -192,7 +192,10 @@ class Trig {
     V* const knots = static_cast<V*>(work);
     const int64_t n = n_, middle = n / 2;
     if (kind_ == Kind::cosine1) {
-      transform_folded(work, [&](int64_t k) { return -in(n - k) + in(k); });
+      transform_folded(work, [&](int64_t k) {
+        const V a = in(k), b = in(n - k);
+        return a - b;
+      });
     } else {
       transform_folded(work, [&](int64_t k) { return in(middle - k) + in(middle + k); });
       for (int64_t k = apart_ / 2 % 2 ? 0 : 1; k < knots_->n_; k += 2) knots[k] = -knots[k];
@@ -236,7 +239,6 @@ class Trig {
   // by parts of 8: that rounds less, and a part need not wait for the one before.
   template <class Next, class Take>
   static void running_sum(V first, int64_t last, const Next& next, const Take& take) {
-    take(0, first);
     const auto add = [&](int64_t m, int64_t count) {
       V part{};
       for (int64_t i = m; i < m + count; ++i) part = part + next(i), take(i, first + part);
@@ -261,9 +263,10 @@ class Trig {
     }
   }
 
-  // 2 sum f[j] sin(pi j k / n)
+  // 2 sum f[j] sin(pi j k / n). In a function of its own: within its callers, which are large,
+  // waves would be read by calls.
   template <class In, class Out>
-  void sine1(const V* knots, void* work, const In& in, const Out& out) const {
+  [[gnu::noinline]] void sine1(const V* knots, void* work, const In& in, const Out& out) const {
     V* const x = static_cast<V*>(work);
     const int64_t n = n_;
     const Turn* const turns = turns_;
@@ -280,14 +283,17 @@ class Trig {
       return w.cosine;
     };
     const auto take = [&](int64_t m, const V& sum) { out(2 * m + 1, sum); };
-    if (knots) return sums_from_knots(knots, next, take);
-    running_sum(T(.5) * x[0], n / 2 - 1, next, take);
+    if constexpr (one_line)
+      if (knots) return sums_from_knots(knots, next, take);
+    const V half = T(.5) * x[0];
+    out(1, half);
+    running_sum(half, n / 2 - 1, next, take);
     if (n % 2) next(n / 2);
   }
 
   // f[0] + (-1)^k f[n] + 2 sum f[j] cos(pi j k / n)
   template <class In, class Out>
-  void cosine1(const V* knots, void* work, const In& in, const Out& out) const {
+  [[gnu::noinline]] void cosine1(const V* knots, void* work, const In& in, const Out& out) const {
     V* const x = static_cast<V*>(work);
     const int64_t n = n_;
     const Turn* const turns = turns_;
@@ -300,7 +306,7 @@ class Trig {
       return difference;
     };
     V odd = first - last;
-    if (knots) {
+    if (one_line && knots) {
 #pragma GCC ivdep
       for (int64_t k = 1; k <= n / 2; ++k) fold(k);
     } else {
@@ -314,8 +320,11 @@ class Trig {
       return w.sine;
     };
     const auto take = [&](int64_t m, const V& sum) { out(2 * m + 1, sum); };
-    knots ? sums_from_knots(knots, next, take) : running_sum(odd, (n - 1) / 2, next, take);
     if (n % 2 == 0) next(n / 2);
+    if constexpr (one_line)
+      if (knots) return sums_from_knots(knots, next, take);
+    out(1, odd);
+    running_sum(odd, (n - 1) / 2, next, take);
   }
 
   // The even places of a line from the front, then the odd ones from the back: its cosines are

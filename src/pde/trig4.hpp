@@ -18,12 +18,7 @@ class Cosine4 {
  public:
   dft::Status make(int64_t n, dft::Memory& memory) {
     n_ = n;
-    if (n % 2) {
-      int64_t one = 1;
-      while (one % 8) one += n;
-      eighth_ = one / 8 % n;
-      return harmonics_.make(n, memory);
-    }
+    if (n % 2) return harmonics_.make(n, memory);
     C* const turns = memory.take<C>(n / 2);
     if (!turns) return dft::no_memory;
     for (int64_t j = 0; j < n / 2; ++j)
@@ -62,27 +57,31 @@ class Cosine4 {
   template <class In, class Out>
   void odd(void* work, const In& in, const Out& out) const {
     T* const x = static_cast<T*>(work);
-    // op(2j + 1 or its negative is 4i + 1: j, first * (4i + 1) modulo n, sign)
-    const auto each = [n = n_](int64_t first, const auto& op) {
-      const int64_t step = 4 * first % n, half = n / 2;
-      int64_t place = (first - half * step % n + n) % n;
-      for (int64_t i = -half; i <= half; ++i) {
-        op(i < 0 ? -2 * i - 1 : 2 * i, place, i % 2 ? T(-1) : T(1));
-        place += step;
-        if (place >= n) place -= n;
-      }
-    };
-    each(1, [&](int64_t j, int64_t place, T sign) { x[place] = sign * in(j); });
+    const int64_t n = n_, half = n / 2;
+    const auto index = [](int64_t i) { return i < 0 ? -2 * i - 1 : 2 * i; };
+    for (int64_t i = -half, place = 3 % n; i <= half; ++i) {
+      x[place] = i % 2 ? -in(index(i)) : in(index(i));
+      place += 4 % n;
+      if (place >= n) place -= n;
+    }
     harmonics_.analyse(x, static_cast<char*>(work) + values_bytes());
-    const T root = std::numbers::sqrt2_v<T>, c = n_ % 8 == 1 || n_ % 8 == 7 ? root : -root,
-            s = n_ % 8 < 4 ? root : -root;
-    each(eighth_, [&](int64_t k, int64_t m, T sign) {
-      const Wave<T> w = m ? harmonics_.wave(x, std::min(m, n_ - m)) : Wave<T>{x[0], 0};
-      out(k, sign * (c * w.cosine - (2 * m < n_ ? s : -s) * w.sine));
-    });
+
+    // Wave m gives the results whose 4i + 1 is 8m or -8m modulo n.
+    const T root = std::numbers::sqrt2_v<T>, c = n % 8 == 1 || n % 8 == 7 ? root : -root,
+            s = n % 8 < 4 ? root : -root;
+    const auto give = [&](int64_t i, T value) { out(index(i), i % 2 ? -value : value); };
+    int64_t up = n % 4 == 1 ? (n - 1) / 4 : -(n + 1) / 4, down = up;
+    give(up, c * x[0]);
+    for (int64_t m = 1; m <= half; ++m) {
+      up += 2, down -= 2;
+      if (up > half) up -= n;
+      if (down < -half) down += n;
+      const Wave<T> w = harmonics_.wave(x, m);
+      give(up, c * w.cosine - s * w.sine), give(down, c * w.cosine + s * w.sine);
+    }
   }
 
-  int64_t n_, eighth_;  // 8 * eighth_ is 1 modulo n
+  int64_t n_;
   const C* turns_;
   dft::Line<C> half_;
   Harmonics<T> harmonics_;

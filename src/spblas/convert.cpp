@@ -149,22 +149,30 @@ void csr_to_skyline(const Int* job, Int m, const Csr<T, Int>& a, T* val, Int* st
 
 template <class T, class Int>
 void skyline_to_csr(const Int* job, Int m, T* a, Int* ja, Int* ia, const T* val, const Int* start) {
-  const int64_t base = job[1];
-  const bool lower = job[3] == 0;
-  sort_into_groups(
-      std::max<Int>(m, 0), base, ia,
-      [&](const auto& take) {
-        for (int64_t line = 0; line < m; ++line)
-          for (int64_t p = start[line]; p < start[line + 1]; ++p) {
-            const T* x = val + (p - job[2]);
-            const int64_t other = line - (start[line + 1] - 1 - p);
-            if (other >= 0 && !is_zero(*x)) take(lower ? line : other, lower ? other : line, x);
-          }
-      },
-      [&](int64_t to, int64_t c, const T* x) {
-        ja[to] = c + base;
-        a[to] = *x;
-      });
+  const int64_t base = job[1], lines = std::max<Int>(m, 0);
+  const auto entries =
+      [=](const auto& take) {  // take(line, where it meets the diagonal's, element)
+        for (int64_t line = 0; line < lines; ++line) {
+          const int64_t end = start[line + 1],
+                        first = std::max<int64_t>(start[line], end - 1 - line);
+          for (int64_t p = first; p < end; ++p)
+            if (const T* const x = val + (p - job[2]); !is_zero(*x))
+              take(line, line - (end - 1 - p), x);
+        }
+      };
+  const auto place = [=](int64_t to, int64_t c, const T* x) { ja[to] = c + base, a[to] = *x; };
+  if (job[3] != 0)
+    return sort_into_groups(
+        lines, base, ia,
+        [&](const auto& take) {
+          entries([&](int64_t c, int64_t r, const T* x) { take(r, c, x); });
+        },
+        place);
+  // Lines are rows, and in order.
+  std::fill_n(ia, lines + 1, Int{});
+  int64_t count = 0;
+  entries([&](int64_t r, int64_t c, const T* x) { ++ia[r + 1], place(count++, c, x); });
+  add_up(lines, base, ia);
 }
 
 // ---- diagonals ----

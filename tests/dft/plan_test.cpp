@@ -431,6 +431,32 @@ TEST(Plan, gives_each_transform_of_a_batch_the_same_bits) {
     }
 }
 
+// Backward, what is between the dimensions lies in the input, in a work array or in the output.
+TEST(Plan, leads_real_data_back_by_any_way) {
+  const int64_t n[] = {130, 81, 80}, count = 2;
+  const Index spectra = {3, 1, 66, 66 * 81, 66 * 81 * 80}, signals = {2, 1, 130, 10530, 842400};
+  Random random;
+  const Array<ComplexDouble> x(3 + count * spectra[4], random);
+  const auto transform = [&](uint32_t flags, int32_t threads) {
+    Case c = {"", real, apart, {n[0], n[1], n[2]}, count};
+    c.flags = flags, c.backward = 0.5;
+    Handle handle(c, DFT_DOUBLE);
+    handle.set(spectra, signals);
+    Array<ComplexDouble> input = x;
+    Array<double> output(2 + count * signals[4]);
+    void* const arrays[] = {input.data(), output.data()};
+    EXPECT_EQ(compute(handle.d->config, threads, dft::Dir::backward, arrays), 0);
+    EXPECT_TRUE(flags || input == x) << "input changed";
+    return output;
+  };
+  const Array<double> expected = transform(16, 1), found = transform(0, 1);
+  double error = 0;
+  for (int64_t i = 2; i < found.size(); ++i)
+    error = std::max(error, std::abs(found[i] - expected[i]));
+  EXPECT_LT(error, 1e-11);  // of values around 500
+  for (const int32_t threads : {2, 3, 8}) EXPECT_TRUE(transform(0, threads) == found);
+}
+
 TEST(Plan, serves_several_callers_and_refused_memory) {
   const Case c = {"", real, apart, {512, 1000}};  // enough for several threads
   Handle handle(c, DFT_SINGLE);

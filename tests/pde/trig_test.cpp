@@ -73,7 +73,7 @@ double limit(int64_t type, int64_t n) { return type > 1 ? 4 : n > 255 ? 6 : 2 + 
 constexpr int64_t lengths[] = {2, 3, 4, 5, 16, 17, 200, 255, 1024};
 // Types 0 and 1 take other ways when one line has an odd length, twice an odd one with a small
 // factor or without, and multiples of these.
-constexpr int64_t long_lengths[] = {270, 274, 450, 1002, 9996, 9999};
+constexpr int64_t long_lengths[] = {270, 274, 450, 962, 1002, 9996, 9999};
 
 // The exports of one precision. Each has two names.
 template <class T>

@@ -742,6 +742,19 @@ TYPED_TEST(Smoother, drivers_step_as_defined) {
     });
 }
 
+// A diagonal element that stands twice is the sum of both, wherever they stand.
+TEST(Smoothers, add_up_the_diagonal) {
+  const int32_t ptr[] = {0, 3, 5}, column[] = {0, 1, 0, 1, 0};
+  const double twice[] = {1, 1, 3, 4, 1}, b[] = {3, 3};
+  SparseMatrixHandle<int32_t>* a;
+  qel_sparse_d_create_csr_i4_avx2(&a, 0, 2, 2, ptr, ptr + 1, column, twice);
+  double x[2];
+  EXPECT_EQ(qel_sparse_d_symgs_i4(SparseOp::none, &whole, a, 0, b, x), SparseStatus::success);
+  EXPECT_EQ(x[1], (3 - 0.75) / 4);
+  EXPECT_EQ(x[0], (3 - x[1]) / 4);
+  qel_sparse_destroy_i4_avx2(a);
+}
+
 // Blocks that are multiples of one keep to its multiples of a vector: where they are multiplied by
 // single steps go, blocks go.
 TYPED_TEST(Smoother, drivers_step_on_blocks) {

@@ -339,6 +339,28 @@ TYPED_TEST(Trans, batches) {
   }
 }
 
+// Threads share the large one, and copy the small ones as well.
+TYPED_TEST(Trans, a_batch_with_one_large_matrix) {
+  using T = TypeParam;
+  const WithThreads limit(4);
+  const size_t large = 800, small = 3, count = 5, sizes[] = {2, 1, 3}, m[] = {small, large, small};
+  const T factors[] = {T{2}, T{2}, T{2}};
+  std::vector<Array<T>> a, b;
+  std::vector<const T*> from;
+  std::vector<T*> to;
+  for (size_t k = 0; k <= count; ++k) {
+    const size_t n = k == 2 ? large : small;
+    a.emplace_back(n * n, this->random), b.emplace_back(n * n);
+  }
+  for (size_t k = 0; k <= count; ++k) from.push_back(a[k].data()), to.push_back(b[k].data());
+  omatcopy_batch<T>('C', "TTT", m, m, factors, from.data(), m, to.data(), m, 3, sizes);
+  for (size_t k = 0; k <= count; ++k)
+    for (size_t n = k == 2 ? large : small, i = 0; i<n * n; i += n> small ? 97 : 1) {
+      const T x = a[k][i % n * n + i / n];
+      ASSERT_TRUE(b[k][i] == x + x) << k << ' ' << i;
+    }
+}
+
 // Copies with alpha = 1 that move bits, and those that multiply.
 TEST(TransBits, are_moved_or_multiplied) {
   const float inf = std::numeric_limits<float>::infinity();

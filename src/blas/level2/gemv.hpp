@@ -110,10 +110,21 @@ void add_transposed(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, cons
       sum_by_plan<ColumnOrder<T>::last, conjugated>(m, columns, lda, x, sums);
     else
       sum_by_plan<ColumnOrder<T>::last_of_block, conjugated>(m, columns, lda, x, sums);
-    for (int c = 0; c < C; ++c) {
-      T& to = y[(j + c) * incy];
-      to = whole ? add_product<true>(to, alpha, sums[c]) : add_product<true>(to, sums[c], alpha);
-    }
+    const auto add = [&]<class V>(V& to, V sum) {
+      const V by = splat<V>(alpha);
+      to = whole ? add_product<true>(to, by, sum) : add_product<true>(to, sum, by);
+    };
+    constexpr int lanes = Vec<T>::lanes;
+    if constexpr (Complex<T> && C % lanes == 0)
+      if (incy == 1) {
+        for (int c = 0; c < C; c += lanes) {
+          auto to = load<Vec<T>>(y + j + c);
+          add(to, gathered<Vec<T>>([&](int l) { return &sums[c + l]; }));
+          store(y + j + c, to);
+        }
+        return;
+      }
+    for (int c = 0; c < C; ++c) add(y[(j + c) * incy], sums[c]);
   });
 }
 

@@ -2,8 +2,11 @@
 
 #include <immintrin.h>
 
+#include "blas/level3/blocked/blocking.hpp"
 #include "blas/level3/blocked/call.hpp"
 #include "blas/level3/blocked/one_block.hpp"
+#include "blas/level3/blocked/panels.hpp"
+#include "blas/level3/in_place/flat.hpp"
 #include "blas/level3/in_place/no_copy.hpp"
 #include "blas/level3/in_place/small_k.hpp"
 #include "blas/level3/in_place/unpacked.hpp"
@@ -50,9 +53,39 @@ Road pick_road(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T beta) {
   return narrow ? Road::unpacked : Road::blocked;
 }
 
+// One or two rows on the blocked road, added as its tiles of two columns add them; that of a last
+// column has one sum.
+template <int rows, Complex T>
+void gemm_flat(Op opa, Op opb, int64_t n, int64_t k, T alpha, const T* a, int64_t lda, const T* b,
+               int64_t ldb, T beta, T* c, int64_t ldc) {
+  const int64_t depth = depth_of_block(k, (k + 1) / 2), right = is_transposed(opa) ? 1 : lda;
+  const int64_t down = is_transposed(opb) ? ldb : 1, across = is_transposed(opb) ? 1 : ldb;
+  T packed[rows * 256];
+  for (int64_t p = 0; p < k; p += depth, beta = T{1}) {
+    const int64_t terms = std::min(depth, k - p);
+    pack<T, tile_rows<T>>(terms, rows, a + p * right, lda, alpha, packed, is_transposed(opa),
+                          is_conjugated(opa));
+    const bool clear = is_zero(beta), keep = is_one(beta);
+    const auto put = [=](int64_t i, int64_t j, T sum) {
+      T& out = c[i + j * ldc];
+      out = clear ? sum : (keep ? out : scaled(out, beta)) + sum;
+    };
+    FlatFactors<T> factors{terms,  terms / 4 * 4,     packed, b + p * down, down,
+                           across, is_conjugated(opb)};
+    multiply_flat<rows>(n / 2 * 2, factors, put);
+    if (n % 2 == 0) continue;
+    factors.in_turn = 0, factors.b += (n - 1) * across;
+    multiply_flat<rows>(1, factors, [&](int64_t i, int64_t, T sum) { put(i, n - 1, sum); });
+  }
+}
+
 template <class T>
 void gemm_blocked(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
                   const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  if constexpr (Complex<T>)
+    if ((m == 1 || (m == 2 && n >= 16 && k >= 8)) && !core::is_strict())
+      return m == 1 ? gemm_flat<1>(opa, opb, n, k, alpha, a, lda, b, ldb, beta, c, ldc)
+                    : gemm_flat<2>(opa, opb, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   if (gemm_in_one_block(opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc)) return;
   blocked_product(Operation::gemm, no_uplo, 0, opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c,
                   ldc)

@@ -54,6 +54,12 @@ inline bool crowded(int64_t rows, int64_t bytes) {
   return apart > 64 && rows * apart > 12 * 4096;
 }
 
+// Whether rows of two sides do.
+template <class C>
+bool meet(int64_t rows, int64_t is, int64_t os) {
+  return crowded(rows + rows / 2, (is | os) * sizeof(C));
+}
+
 template <class C>
 void copy_rows(int64_t n, int64_t vectors, const C* in, int64_t is, C* out, int64_t os,
                Real<C> scale = 1) {
@@ -88,11 +94,14 @@ class Columns {
   static constexpr int64_t L = Vec<C>::lanes, pair = 2;  // vectors that the stages take at once
 
  public:
-  // `roots` belong to a multiple of the length.
-  Status make(const Radices& radices, const Roots<C>& roots, Memory& memory) {
+  // `roots` belong to a multiple of the length. Whoever knows that no rows will crowd does without
+  // the block.
+  Status make(const Radices& radices, const Roots<C>& roots, Memory& memory,
+              bool has_block = true) {
     n = 1, count_ = radices.count;
     for (int s = 0; s < count_; ++s) n *= radices.at[s];
     block_ = Block<C>(n);
+    if (!has_block) block_.size = 0;
     work_ = block_.size;
     int64_t length = n;
     for (int s = 0; s < count_; ++s) {
@@ -120,10 +129,9 @@ class Columns {
   // In place with is == os.
   void run(Dir dir, int64_t vectors, const C* in, int64_t is, C* out, int64_t os, Real<C> scale,
            C* work) const {
-    const bool gather = crowded(n, is * sizeof(C));
-    // Apart, the rows of both sides meet in the same sets.
+    const bool gather = block_.size && crowded(n, is * sizeof(C));
     const bool scatter =
-        crowded(n, os * sizeof(C)) || (in != out && crowded(n + n / 2, (is | os) * sizeof(C)));
+        block_.size && (crowded(n, os * sizeof(C)) || (in != out && meet<C>(n, is, os)));
     const int64_t chunk = gather || scatter || scale != 1 ? block_.lines / L : vectors;
     for (int64_t v = 0; v < vectors; v += chunk, in += chunk * L, out += chunk * L) {
       const int64_t now = std::min(chunk, vectors - v);
@@ -139,7 +147,7 @@ class Columns {
   // factors of a vector of columns stand together, for each k.
   void run_crossed(Dir dir, int64_t vectors, const C* in, int64_t is, C* out, int64_t os,
                    const C* factors, C* work) const {
-    const bool gather = crowded(n, is * sizeof(C));
+    const bool gather = block_.size && crowded(n, is * sizeof(C));
     const int64_t chunk = gather ? block_.lines / L : vectors;
     for (int64_t v = 0; v < vectors; v += chunk) {
       const int64_t now = std::min(chunk, vectors - v);

@@ -50,17 +50,14 @@ class PrimeLine {
   }
   template <class C>
   [[gnu::flatten]] void forward(const R* in, C* out, R scale) const {
-    out[0] = {transform(in[0], elements(in), scale,
-                        [=, this](int k, V p, V q) {
-                          for (int l = 0; l < L; ++l) {
-                            const int at = power_[k + l];
-                            if (at <= half_)
-                              out[at] = {p[l], -q[l]};
-                            else
-                              out[n_ - at] = {p[l], q[l]};
-                          }
-                        }),
-              0};
+    const auto write = [=, this](int k, V p, V q) {
+      for (int l = 0; l < L; ++l) {
+        const int at = power_[k + l];
+        const C value = {p[l], q[l]};
+        out[std::min(at, n_ - at)] = at <= half_ ? conj(value) : value;
+      }
+    };
+    out[0] = {transform(in[0], elements(in), scale, write), 0};
   }
   template <class C>
   [[gnu::flatten]] void backward(const C* in, R* out, R scale) const {
@@ -88,42 +85,50 @@ class PrimeLine {
     for (int l = 0; l < L; ++l) out[power_[k + l]] = a[l], out[n_ - power_[k + l]] = b[l];
   }
 
+  // All elements, ready to meet the roots.
+  struct Elements {
+    T first;
+    V sum[longest / 2], difference[longest / 2];
+  };
+
   // write(k, ...) gets the sums with cosines and with sines for the frequencies from power k on.
   // Returns the sum of all elements.
   template <class Read, class Write>
   T transform(T first, const Read& read, R scale, const Write& write) const {
-    V sum[longest / 2], difference[longest / 2];
+    const V by = splat_parts<V>(scale);
+    Elements x;
+    x.first = first;
     T total = first;
     for (int i = 0; i < half_; ++i) {
-      const Pair x = read(i);
-      total += x.sum;
-      sum[i] = splat<V>(x.sum), difference[i] = splat<V>(x.difference);
+      const Pair pair = read(i);
+      total += pair.sum;
+      x.sum[i] = splat<V>(pair.sum), x.difference[i] = splat<V>(pair.difference);
     }
-    const V by = splat_parts<V>(scale);
     constexpr int most = 5;  // vectors that share what they load
     const int vectors = (half_ + L - 1) / L, blocks = (vectors + most - 1) / most;
-    const auto some = [&]<int count>(int begin) {
-      V p[count], q[count] = {};
-      const T* root[count];
-      for (V& x : p) x = splat<V>(first);
-      for (int v = 0; v < count; ++v) root[v] = cosines_ + std::min((begin + v) * L, half_ - L);
-      for (int i = 0; i < half_; ++i)
-#pragma GCC unroll 8
-        for (int v = 0; v < count; ++v) {
-          p[v] = fma(load<V>(root[v] + i), sum[i], p[v]);
-          q[v] = fma(load<V>(root[v] + n_ + i), difference[i], q[v]);
-        }
-      for (int v = 0; v < count; ++v)
-        write(static_cast<int>(root[v] - cosines_), multiply_parts(by, p[v]),
-              multiply_parts(by, q[v]));
-    };
     for (int block = 0; block < blocks; ++block) {
       const int begin = vectors * block / blocks, count = vectors * (block + 1) / blocks - begin;
       repeat<most>([&](auto c) {
-        if (c + 1 == count) some.template operator()<c + 1>(begin);
+        if (c + 1 == count) add_up<c + 1>(x, begin, by, write);
       });
     }
     return multiply_parts(by, splat<V>(total))[0];
+  }
+  template <int count, class Write>
+  void add_up(const Elements& x, int begin, V by, const Write& write) const {
+    V p[count], q[count] = {};
+    const T* root[count];
+    for (V& sum : p) sum = splat<V>(x.first);
+    for (int v = 0; v < count; ++v) root[v] = cosines_ + std::min((begin + v) * L, half_ - L);
+    for (int i = 0; i < half_; ++i)
+#pragma GCC unroll 8
+      for (int v = 0; v < count; ++v) {
+        p[v] = fma(load<V>(root[v] + i), x.sum[i], p[v]);
+        q[v] = fma(load<V>(root[v] + n_ + i), x.difference[i], q[v]);
+      }
+    for (int v = 0; v < count; ++v)
+      write(static_cast<int>(root[v] - cosines_), multiply_parts(by, p[v]),
+            multiply_parts(by, q[v]));
   }
 
   int order(int g) const {

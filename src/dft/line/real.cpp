@@ -46,22 +46,34 @@ V join_ends(V first, V last) {
 
 // ---- one line ----
 
-template <class C>
-Vec<C> reversed(Vec<C> x) {
-  constexpr int order = Vec<C>::lanes == 2 ? 0x4e : 0x1b;
-  return {(typename Vec<C>::Native)_mm256_permute4x64_pd((__m256d)x.v, order)};
+template <class C, int N>
+Vec<C, N> reversed(Vec<C, N> x) {
+  using Native = typename Vec<C, N>::Native;
+  if constexpr (sizeof x == 16)
+    return {(Native)_mm_permute_pd((__m128d)x.v, 1)};
+  else
+    return {(Native)_mm256_permute4x64_pd((__m256d)x.v, N == 2 ? 0x4e : 0x1b)};
 }
 
 template <class C, class Change>
-void change_pairs(int64_t m, const C* in, C* out, const C* factors, Change change) {
+void change_pairs(int64_t m, const C* in, C* out, const C* factors, const Change& change) {
   using V = Vec<C>;
-  constexpr int64_t L = V::lanes;
+  using Two = Vec<C, 2>;
+  constexpr int64_t L = V::lanes, longest_fresh = 50;
   int64_t k = 1;
-  for (; 2 * (k + L) <= m + 1; k += L) {
-    const int64_t mirrored = m - k - L + 1;
-    V a = load<V>(in + k), b = reversed(load<V>(in + mirrored));
-    change(a, b, load<V>(factors + k));
-    store(out + k, a), store(out + mirrored, reversed(b));
+  // What has just been written in registers that began elsewhere is there sooner by elements.
+  if (L > 2 || m > longest_fresh)
+    for (; 2 * (k + L) <= m + 1; k += L) {
+      const int64_t mirrored = m - k - L + 1;
+      V a = load<V>(in + k), b = reversed(load<V>(in + mirrored));
+      change(a, b, load<V>(factors + k));
+      store(out + k, a), store(out + mirrored, reversed(b));
+    }
+  for (; 2 * (k + 2) <= m + 1; k += 2) {
+    Two a = gathered<Two>([=](int l) { return in + k + l; });
+    Two b = gathered<Two>([=](int l) { return in + m - k - l; });
+    change(a, b, load<Two>(factors + k));
+    store(out + k, a), store(out + m - k - 1, reversed(b));
   }
   for (; 2 * k <= m; ++k) {
     V a = first_lane<V>(in[k]), b = first_lane<V>(in[m - k]);
@@ -133,7 +145,8 @@ void RealLine<C>::forward_row(const Real<C>* in, C* out, Real<C> scale, void* wo
   if (n % 2 == 0) {
     line.row(Dir::forward, reinterpret_cast<const C*>(in), out, scale, work);
     split_ends(out[0], out[0], out[m]);
-    return change_pairs(m, out, out, engine->factors, split_pair<Vec<C>>);
+    return change_pairs(m, out, out, engine->factors,
+                        [](auto& a, auto& b, auto factor) { split_pair(a, b, factor); });
   }
   C* const z = static_cast<C*>(work);
   for (int64_t j = 0; j < n; ++j) z[j] = {in[j], 0};
@@ -151,7 +164,8 @@ void RealLine<C>::backward_row(const C* in, Real<C>* out, Real<C> scale, void* w
   if (n % 2 == 0) {
     C* const z = reinterpret_cast<C*>(out);
     const C first = join_ends(in[0], in[m]);
-    change_pairs(m, in, z, engine->factors, join_pair<Vec<C>>);
+    change_pairs(m, in, z, engine->factors,
+                 [](auto& a, auto& b, auto factor) { join_pair(a, b, factor); });
     z[0] = first;
     return line.row(Dir::backward, z, z, scale, work);
   }
@@ -167,7 +181,8 @@ void RealLine<C>::forward_columns(int64_t lines, const Real<C>* in, int64_t is, 
                                   Real<C> scale, void* work) const {
   using V = Vec<C>;
   using Half = Vec<Real<C>, V::lanes>;
-  if (engine->tiny_forward) return engine->tiny_forward.lines(lines, in, is, 1, out, os, 1, scale);
+  if (engine->tiny_forward)
+    return engine->tiny_forward.adjacent(lines, in, is, 1, out, os, 1, scale);
   const int64_t n = this->n, m = n / 2;
   const int64_t pitch = Block<C>(engine->line.n).pitch;
   const C* const factors = engine->factors;
@@ -210,7 +225,7 @@ void RealLine<C>::backward_columns(int64_t lines, const C* in, int64_t is, Real<
                                    Real<C> scale, void* work) const {
   using V = Vec<C>;
   if (engine->tiny_backward)
-    return engine->tiny_backward.lines(lines, in, is, 1, out, os, 1, scale);
+    return engine->tiny_backward.adjacent(lines, in, is, 1, out, os, 1, scale);
   const int64_t n = this->n, m = n / 2;
   const int64_t pitch = Block<C>(engine->line.n).pitch;
   const C* const factors = engine->factors;

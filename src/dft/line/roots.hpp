@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <utility>
 
 #include "core_api/memory.hpp"
@@ -20,9 +21,9 @@ class Roots {
                            : 4),
         part_(step_ * n / 8 + 1, 64) {
     // Products of two roots are much faster than functions. Within an eighth of the circle, nothing
-    // cancels in them.
+    // cancels in them. Groups of about the square root of all need the fewest functions.
     const int64_t all = step_ * n, computed = all / 8 + 1;
-    const int64_t group = std::min<int64_t>(32, computed);
+    const int64_t group = std::min<int64_t>(32, std::sqrt(computed) + 1);
     long double c[32], s[32];
     for (int64_t i = 0; i < group; ++i) c[i] = cosine(i, all), s[i] = sine(i, all);
     for (int64_t k = 0; usable() && k < computed; k += group) {

@@ -35,8 +35,12 @@ class Row {
   Status make(int64_t n1, const Roots<C>& roots, Memory& memory) {
     n_ = roots.n, n1_ = n1, n2_ = n_ / n1;
     pitch_ = n1_ + (n1_ * sizeof(C) % 256 ? 0 : 64 / sizeof(C));
-    if (const Status status = first_.make(split<C>(n1_), roots, memory)) return status;
-    if (const Status status = second_.make(split<C>(n2_), roots, memory)) return status;
+    const bool crowds = crowded(n1_, n2_ * sizeof(C));
+    const bool crowds_later = crowded(n2_, pitch_ * sizeof(C)) || crowded(n2_, n1_ * sizeof(C)) ||
+                              meet<C>(n2_, pitch_, n1_);
+    if (const Status status = first_.make(split<C>(n1_), roots, memory, crowds)) return status;
+    if (const Status status = second_.make(split<C>(n2_), roots, memory, crowds_later))
+      return status;
     factors_ = make_crossed_factors(n1_, L, roots, memory);
     return factors_ ? ok : no_memory;
   }
@@ -61,7 +65,7 @@ class Row {
   static double stages(const Radices& radices) {
     double sum = 0;
     for (int s = 0; s < radices.count; ++s)
-      sum += radices.at[s] > 32 ? 1.9 : radices.at[s] > 16 ? 1.4 : 1;
+      sum += radices.at[s] > 32 ? 2.1 : radices.at[s] > 16 ? 1.4 : 1;
     return sum;
   }
 

@@ -4,9 +4,11 @@
 
 namespace qel::dft {
 
-// A line that one function transforms as a whole, of many lengths up to 1024.
+// A line that one function transforms as a whole, of many lengths up to `longest`.
 template <class C>
 class ShortLine {
+  static constexpr int64_t longest = 1024;
+
  public:
   static bool serves(int64_t n) { return find(n).dense[0]; }
 
@@ -21,11 +23,23 @@ class ShortLine {
   }
   // The same with any distance between elements.
   void run(Dir dir, const C* in, int64_t is, C* out, int64_t os, Real<C> scale) const {
+    if (is_crowded(is) || is_crowded(os)) return run_copy(dir, in, is, out, os, scale);
     kernel_.stepping[(int)dir](in, is, out, os, factors_);
     if (scale != 1) multiply(out, os, scale);
   }
 
  private:
+  // Whether what is taken at once lies in too few sets of a cache.
+  bool is_crowded(int64_t step) const {
+    return crowded(kernel_.rows, n_ / kernel_.rows * step * sizeof(C));
+  }
+  [[gnu::noinline]] void run_copy(Dir dir, const C* in, int64_t is, C* out, int64_t os,
+                                  Real<C> scale) const {
+    alignas(64) C copy[longest];
+    for (int64_t j = 0; j < n_; ++j) copy[j] = in[j * is];
+    run(dir, copy, copy, scale);
+    for (int64_t k = 0; k < n_; ++k) out[k * os] = copy[k];
+  }
   [[gnu::noinline]] void multiply(C* x, int64_t step, Real<C> by) const {
     for (int64_t k = 0; k < n_; ++k) x[k * step] = {by * x[k * step].re, by * x[k * step].im};
   }

@@ -9,16 +9,20 @@ namespace qel::dft {
 // each line has its own places. All are null if there are none.
 template <class In, class Out>
 struct Tiny {
-  // Lines wherever they lie: element j of line l is in[j * is + l * il].
-  void (*lines)(int64_t lines, const In* in, int64_t is, int64_t il, Out* out, int64_t os,
-                int64_t ol, Real<Out> scale);
+  // Element j of line l is in[j * is + l * il].
+  using Lines = void (*)(int64_t lines, const In* in, int64_t is, int64_t il, Out* out, int64_t os,
+                         int64_t ol, Real<Out> scale);
+  Lines dense, adjacent, any;  // with is = os = 1, with il = ol = 1, with any steps
   void (*dense_line)(const In* in, Out* out);
   DftCompute compute;  // the same for a descriptor
 
-  explicit operator bool() const { return lines; }
+  explicit operator bool() const { return dense; }
+  Lines lines(int64_t is, int64_t il, int64_t os, int64_t ol) const {
+    return is == 1 && os == 1 ? dense : il == 1 && ol == 1 ? adjacent : any;
+  }
   void row(const In* in, Out* out, Real<Out> scale) const {
     if (scale == 1) return dense_line(in, out);
-    lines(1, in, 1, 0, out, 1, 0, scale);
+    dense(1, in, 1, 0, out, 1, 0, scale);
   }
 };
 

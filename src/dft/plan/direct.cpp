@@ -1,4 +1,4 @@
-// Lines of one dimension, and planes of the smallest lengths, go to their kernels without detours.
+// Short lines go to their kernels without detours.
 
 #include "dft/line/engine.hpp"
 #include "dft/plan/plan.hpp"
@@ -8,6 +8,7 @@ namespace qel::dft {
 namespace {
 
 constexpr size_t most_on_stack = 64 << 10;
+constexpr Axis no_axis = {1, 0, 0, nullptr};
 
 template <class In, class Out>
 using LineOf = std::conditional_t<std::same_as<In, Out>, Line<Out>,
@@ -23,38 +24,51 @@ int32_t with_arrays(DftDescriptor* d, void* in, void* out, Transform transform) 
     void* const arrays[] = {in, out};
     return run(plan, dir, arrays);
   }
-  const Direct& a = plan.direct[(int)dir][0];
+  const Direct& a = plan.direct[(int)dir];
   transform(a, static_cast<const In*>(in) + a.in_offset,
             static_cast<Out*>(in_place ? in : out) + a.out_offset);
   return ok;
 }
 
-template <class In, class Out>
-void all_lines(const Direct& a, const In* in, Out* out) {
-  reinterpret_cast<decltype(Tiny<In, Out>::lines)>(a.tiny)(
-      a.lines, in, a.in, a.in_apart, out, a.out, a.out_apart, static_cast<Real<Out>>(a.scale));
-}
+// ---- the shortest lines ----
 
+template <class In, class Out>
+void take_lines(const Direct::Step& s, const In* in, Out* out, Real<Out> scale) {
+  reinterpret_cast<typename Tiny<In, Out>::Lines>(s.tiny)(s.lines.count, in, s.in, s.lines.in, out,
+                                                          s.out, s.lines.out, scale);
+}
 template <class In, class Out, Dir dir>
 int32_t compute_tiny(DftDescriptor* d, void* in, void* out, void*, void*) {
-  return with_arrays<In, Out, dir>(d, in, out, all_lines<In, Out>);
+  return with_arrays<In, Out, dir>(d, in, out, [](const Direct& a, const In* from, Out* to) {
+    take_lines(a.step[0], from, to, static_cast<Real<Out>>(a.scale));
+  });
 }
 
-// First the lines that read the input; reals come last.
+// Several dimensions of them, of so little data that each can go through all of it.
+constexpr size_t most_together = 16 << 10;
+template <class In, class Out>
+void take_all(const Direct::Step& s, const In* in, Out* out, Real<Out> scale) {
+  for (int64_t i = 0; i < s.again.count; ++i)
+    take_lines(s, in + i * s.again.in, out + i * s.again.out, scale);
+}
 template <class In, class Out, Dir dir>
-int32_t compute_plane(DftDescriptor* d, void* in, void* out, void*, void*) {
+int32_t compute_dimensions(DftDescriptor* d, void* in, void* out, void*, void*) {
   return with_arrays<In, Out, dir>(d, in, out, [](const Direct& a, const In* from, Out* to) {
+    const Real<Out> scale = static_cast<Real<Out>>(a.scale);
     if constexpr (Complex<Out>) {
-      all_lines(a, from, to);
-      all_lines(*a.next, to, to);
+      take_all(a.step[0], from, to, scale);
+      for (int k = 1; k < a.count; ++k) take_all(a.step[k], to, to, 1);
     } else {
-      alignas(64) In work[(longest_tiny / 2 + 1) * longest_tiny];
-      In* const middle = a.keeps_input ? work : const_cast<In*>(from);
-      all_lines(a, from, middle);
-      all_lines(*a.next, middle, to);
+      alignas(64) char work[most_together];
+      In* const middle = a.has_middle ? reinterpret_cast<In*>(work) : const_cast<In*>(from);
+      take_all(a.step[0], from, middle, 1);
+      for (int k = 1; k < a.count - 1; ++k) take_all(a.step[k], middle, middle, 1);
+      take_all(a.step[a.count - 1], middle, to, scale);
     }
   });
 }
+
+// ---- rows ----
 
 template <class C>
 void row(const Line<C>& line, Dir dir, const C* in, C* out, Real<C> scale, void* work) {
@@ -72,9 +86,10 @@ void row(const RealLine<C>& line, Dir, const C* in, Real<C>* out, Real<C> scale,
 template <class In, class Out, Dir dir>
 int32_t compute_rows(DftDescriptor* d, void* in, void* out, void*, void*) {
   return with_arrays<In, Out, dir>(d, in, out, [](const Direct& a, const In* from, Out* to) {
-    const auto& line = *static_cast<const LineOf<In, Out>*>(a.line);
+    const Direct::Step& s = a.step[0];
+    const auto& line = *static_cast<const LineOf<In, Out>*>(s.line);
     alignas(64) char work[most_on_stack];
-    for (int64_t l = 0; l < a.lines; ++l, from += a.in_apart, to += a.out_apart)
+    for (int64_t l = 0; l < s.lines.count; ++l, from += s.lines.in, to += s.lines.out)
       row(line, dir, from, to, static_cast<Real<Out>>(a.scale), work);
   });
 }
@@ -83,12 +98,13 @@ int32_t compute_rows(DftDescriptor* d, void* in, void* out, void*, void*) {
 template <class In, class Out, Dir dir>
 int32_t compute_stepping(DftDescriptor* d, void* in, void* out, void*, void*) {
   return with_arrays<In, Out, dir>(d, in, out, [](const Direct& a, const In* from, Out* to) {
-    const auto& line = *static_cast<const LineOf<In, Out>*>(a.line);
+    const Direct::Step& s = a.step[0];
+    const auto& line = *static_cast<const LineOf<In, Out>*>(s.line);
     const Real<Out> scale = static_cast<Real<Out>>(a.scale);
     if constexpr (std::same_as<In, Out>)
       if (const auto& short_line = line.engine->short_line) {
-        for (int64_t l = 0; l < a.lines; ++l, from += a.in_apart, to += a.out_apart)
-          short_line->run(dir, from, a.in, to, a.out, scale);
+        for (int64_t l = 0; l < s.lines.count; ++l, from += s.lines.in, to += s.lines.out)
+          short_line->run(dir, from, s.in, to, s.out, scale);
         return;
       }
     const int64_t half = line.n / 2 + 1;
@@ -97,84 +113,112 @@ int32_t compute_stepping(DftDescriptor* d, void* in, void* out, void*, void*) {
     alignas(64) char copy[most_on_stack], work[most_on_stack];
     In* const before = reinterpret_cast<In*>(copy);
     Out* const after = reinterpret_cast<Out*>(copy);
-    for (int64_t l = 0; l < a.lines; ++l, from += a.in_apart, to += a.out_apart) {
-      for (int64_t j = 0; j < reads; ++j) before[j] = from[j * a.in];
+    for (int64_t l = 0; l < s.lines.count; ++l, from += s.lines.in, to += s.lines.out) {
+      for (int64_t j = 0; j < reads; ++j) before[j] = from[j * s.in];
       row(line, dir, before, after, scale, work);
-      for (int64_t k = 0; k < writes; ++k) to[k * a.out] = after[k];
+      for (int64_t k = 0; k < writes; ++k) to[k * s.out] = after[k];
     }
   });
 }
 
-Direct lines_of(const Pass& p, double scale) {
-  const Axis& lines = p.over[0];
-  return {.lines = lines.count,
-          .in = p.in,
-          .in_apart = lines.in,
-          .out = p.out,
-          .out_apart = lines.out,
-          .scale = scale,
-          .tiny = p.tiny,
-          .line = p.line};
-}
+// ---- what serves a plan ----
 
-// These are null if there is more to do than that.
+// Null if there is more to do than that.
 template <class In, class Out, Dir dir>
-DftCompute find_lines(const Route& r, double scale, Direct& all) {
+DftCompute find_for_lines(const Route& r, Direct& all) {
   const Pass& p = r.pass[r.first];
   if (p.depth > 1) return nullptr;
-  all = lines_of(p, scale);
+  all.step[0] = {p.tiny, p.line, p.in, p.out, p.over[0], no_axis};
   const bool is_dense = p.in == 1 && p.out == 1;
   if (p.tiny) {
-    const bool is_one = is_dense && all.lines == 1 && scale == 1 && !r.in_offset && !r.out_offset;
+    const bool is_one =
+        is_dense && p.over[0].count == 1 && all.scale == 1 && !r.in_offset && !r.out_offset;
     return is_one ? find_tiny<In, Out>(dir, p.n).compute : compute_tiny<In, Out, dir>;
   }
   const size_t copy = is_dense ? 0 : (p.n / 2 + 1) * 2 * sizeof(Out);
   if (p.way != Pass::rows || r.line_work > most_on_stack || copy > most_on_stack) return nullptr;
   return is_dense ? compute_rows<In, Out, dir> : compute_stepping<In, Out, dir>;
 }
-template <class In, class Out, Dir dir>
-DftCompute find_plane(const Route& r, double scale, Direct (&both)[2]) {
-  const auto is_small = [](const Pass& p) { return p.tiny && p.depth == 1; };
-  if (r.levels != 2 || r.first != 0 || !is_small(r.pass[0]) || !is_small(r.pass[1])) return nullptr;
-  constexpr bool reals_last = !Complex<Out>;
-  auto& [first, second] = both;
-  first = lines_of(r.pass[reals_last], reals_last ? 1 : scale);
-  second = lines_of(r.pass[!reals_last], reals_last ? scale : 1);
-  first.next = &second;
-  first.keeps_input = r.middle;
-  return compute_plane<In, Out, dir>;
+
+// Adds the lines along axis k, if there are any, for all indices of the others. False if that is no
+// matter of a few calls.
+template <class In, class Out>
+bool add_step(const Route& r, Dir dir, int k, int64_t Axis::*in, int64_t Axis::*out, Direct& all) {
+  const Pass& p = r.pass[k];
+  if (!r.axis[k].line) return true;
+  if (!p.tiny) return false;
+  Direct::Step& s = all.step[all.count++];
+  s = {nullptr, p.line, p.in, p.out, no_axis, no_axis};
+  Axis* last = nullptr;
+  for (int other = 0; other < r.levels; ++other) {
+    const Axis a = {r.axis[other].count, r.axis[other].*in, r.axis[other].*out, nullptr};
+    if (other == k || a.count == 1) continue;
+    if (last && a.in == last->in * last->count && a.out == last->out * last->count) {
+      last->count *= a.count;
+    } else {
+      if (last == &s.again) return false;
+      last = last ? &s.again : &s.lines;
+      *last = a;
+    }
+  }
+  s.tiny = reinterpret_cast<decltype(s.tiny)>(
+      find_tiny<In, Out>(dir, p.n).lines(s.in, s.lines.in, s.out, s.lines.out));
+  return true;
 }
 
 template <class In, class Out, Dir dir>
-DftCompute find(Plan& plan) {
-  const DftConfig& c = plan.config;
+DftCompute find_for_dimensions(const Route& r, Direct& all) {
+  constexpr auto in = &Axis::in, out = &Axis::out;
+  size_t bytes = 2 * sizeof(Real<Out>);
+  for (int k = 0; k < r.levels; ++k) bytes *= r.axis[k].count;
+  bool is_served = bytes <= most_together;
+  if constexpr (Complex<Out>) {
+    is_served = is_served && add_step<In, Out>(r, dir, r.first, in, out, all);
+    for (int k = r.first + 1; k < r.levels; ++k)
+      is_served = is_served && add_step<Out, Out>(r, dir, k, out, out, all);
+  } else {
+    if (r.top < 0) return nullptr;
+    const Pass& top = r.pass[r.top];
+    const bool has_batch = r.top < r.levels - 1 && r.axis[r.levels - 1].count > 1;
+    if (has_batch || top.depth > 2 || !top.tiny) return nullptr;
+    const Axis again = top.depth > 1 ? top.over[1] : no_axis;
+    all.has_middle = r.middle;
+    all.step[all.count++] = {top.tiny, top.line, top.in, top.out, top.over[0], again};
+    for (int k = r.top - 1; k > r.first; --k)
+      is_served = is_served && add_step<In, In>(r, dir, k, in, in, all);
+    is_served = is_served && add_step<In, Out>(r, dir, r.first, in, out, all);
+  }
+  return is_served ? compute_dimensions<In, Out, dir> : nullptr;
+}
+
+template <class In, class Out, Dir dir>
+void serve(Plan& plan, DftCompute& compute) {
   const Route& r = plan.route[(int)dir];
-  if (r.threads > 1 || r.copied || r.is_packed) return nullptr;
-  const double scale = dir == Dir::forward ? c.forward_scale : c.backward_scale;
-  Direct(&direct)[2] = plan.direct[(int)dir];
-  const DftCompute found = c.rank == 1 ? find_lines<In, Out, dir>(r, scale, direct[0])
-                                       : find_plane<In, Out, dir>(r, scale, direct);
-  direct[0].in_offset = r.in_offset, direct[0].out_offset = r.out_offset;
-  return found;
+  if (r.threads > 1 || r.copied || r.is_packed) return;
+  const DftConfig& c = plan.config;
+  Direct& all = plan.direct[(int)dir];
+  all = {.in_offset = r.in_offset,
+         .out_offset = r.out_offset,
+         .scale = dir == Dir::forward ? c.forward_scale : c.backward_scale};
+  const auto find = c.rank == 1 ? find_for_lines<In, Out, dir> : find_for_dimensions<In, Out, dir>;
+  if (const DftCompute found = find(r, all)) compute = found;
 }
-
 template <class C>
 void serve(Plan& plan, DftDescriptor* d) {
-  using R = Real<C>;
-  const bool is_real = plan.config.domain == DFT_REAL;
-  const DftCompute forward =
-      is_real ? find<R, C, Dir::forward>(plan) : find<C, C, Dir::forward>(plan);
-  const DftCompute backward =
-      is_real ? find<C, R, Dir::backward>(plan) : find<C, C, Dir::backward>(plan);
-  if (forward) d->compute_forward = forward;
-  if (backward) d->compute_backward = backward;
+  if (plan.config.domain == DFT_REAL) {
+    serve<Real<C>, C, Dir::forward>(plan, d->compute_forward);
+    serve<C, Real<C>, Dir::backward>(plan, d->compute_backward);
+  } else {
+    serve<C, C, Dir::forward>(plan, d->compute_forward);
+    serve<C, C, Dir::backward>(plan, d->compute_backward);
+  }
 }
 
 }  // namespace
 
 void serve_directly(Plan& plan, DftDescriptor* d) {
   const DftConfig& c = plan.config;
-  if (c.rank > 2 || (c.domain == DFT_COMPLEX && c.complex_storage == DFT_SEPARATE_PARTS)) return;
+  if (c.domain == DFT_COMPLEX && c.complex_storage == DFT_SEPARATE_PARTS) return;
   c.precision == DFT_SINGLE ? serve<ComplexFloat>(plan, d) : serve<ComplexDouble>(plan, d);
 }
 

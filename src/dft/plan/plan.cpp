@@ -29,17 +29,19 @@ bool wants_company(const DftConfig& c, const Pass& p, bool is_real) {
 }
 
 // What takes all lines of a pass in one call, if there is such a thing.
+template <class In, class Out>
+auto find_tiny(const Pass& p, Dir dir) -> decltype(p.tiny) {
+  return reinterpret_cast<decltype(p.tiny)>(
+      find_tiny<In, Out>(dir, p.n).lines(p.in, p.over[0].in, p.out, p.over[0].out));
+}
 template <class C>
-auto tiny_for(const Pass& p, Dir dir, bool is_real) -> decltype(p.tiny) {
-  using R = Real<C>;
-  using Any = decltype(p.tiny);
-  if (is_real && dir == Dir::forward) return reinterpret_cast<Any>(find_tiny<R, C>(dir, p.n).lines);
-  if (is_real) return reinterpret_cast<Any>(find_tiny<C, R>(dir, p.n).lines);
+auto find_tiny(const Pass& p, Dir dir, bool is_real) -> decltype(p.tiny) {
+  if (is_real)
+    return dir == Dir::forward ? find_tiny<Real<C>, C>(p, dir) : find_tiny<C, Real<C>>(p, dir);
   const bool is_dense = p.way == Pass::rows && p.in == 1 && p.out == 1;
   if (is_dense && ShortLine<C>::serves(p.n)) return nullptr;
-  if (p.way == Pass::columns && (crowded(p.n, p.in * sizeof(C)) || crowded(p.n, p.out * sizeof(C))))
-    return nullptr;
-  return reinterpret_cast<Any>(find_tiny<C, C>(dir, p.n).lines);
+  if (p.way == Pass::columns && crowded(p.n + p.n / 2, (p.in | p.out) * sizeof(C))) return nullptr;
+  return find_tiny<C, C>(p, dir);
 }
 
 template <class C>
@@ -50,13 +52,14 @@ size_t work_for(const Pass& p, bool is_real) {
 }
 
 template <class C>
-Route make_route(const DftConfig& c, const Lines& lines, Dir dir, bool in_place, int32_t threads) {
-  Route r = lay_out(c, lines, dir, in_place, threads);
+Route make_route(const DftConfig& c, const Lines& lines, Dir dir, bool in_place, int32_t threads,
+                 bool is_in_output = false) {
+  Route r = lay_out(c, lines, dir, in_place, threads, is_in_output);
   for (int k = r.first; k < r.levels; ++k) {
     Pass& p = r.pass[k];
     if (!p.line) continue;
     const bool real = is_real(c) && k == r.first;
-    p.tiny = is_separate(c) ? nullptr : tiny_for<C>(p, dir, real);
+    p.tiny = is_separate(c) ? nullptr : find_tiny<C>(p, dir, real);
     if (wants_company<C>(c, p, real))
       p.way = Pass::blocks, p.block = lines_of_block(p.n, sizeof(C));
     r.line_work = std::max(r.line_work, padded(work_for<C>(p, real)));
@@ -97,6 +100,7 @@ struct Call {
   Dir dir;
   In in;
   Out out;
+  Ends<C> ends = {};  // for a route through the output
 
   // A thread that has whole transforms to itself has a work array of its own.
   bool owns_middle() const {
@@ -153,7 +157,8 @@ struct Call {
                               .me = me,
                               .split = me.count > 1 ? route.split : route.levels,
                               .work = mine,
-                              .middle = route.middle ? reinterpret_cast<C*>(middle) : nullptr};
+                              .middle = route.middle ? reinterpret_cast<C*>(middle) : nullptr,
+                              .ends = ends};
     if constexpr (std::same_as<In, Real<C>*> && std::same_as<Out, Real<C>*>)
       worker.packed({c.packed_format, c.dims[0].length, c.rank > 1 ? c.dims[1].length : 1,
                      route.cells[0], route.cells[1]},
@@ -217,6 +222,23 @@ int32_t run_over_input(const Plan& plan, Dir dir, void* const* arrays) {
 }
 
 template <class C>
+int32_t run_through_output(const Plan& plan, void* in, void* out) {
+  const LastValues& last = *plan.last_values;
+  const Route& route = plan.route[(int)Dir::backward];
+  const Axis& batch = route.batch;
+  C* const from = static_cast<C*>(in) + route.in_offset;
+  Real<C>* const to = static_cast<Real<C>*>(out) + route.out_offset;
+  const core::Work<C> values(batch.count * last.count, 64);
+  if (!values.data) return no_memory;
+  for (int64_t t = 0; t < batch.count; ++t)
+    if (const int32_t status = call<C, C*, C*>(last.config, last.route, Dir::backward,
+                                               from + t * batch.in, values.data + t * last.count))
+      return status;
+  return Call<C, C*, Real<C>*>{plan.config, route, Dir::backward, from, to, {values.data, to}}
+      .run();
+}
+
+template <class C>
 int32_t run(const Plan& plan, Dir dir, void* const* in) {
   const DftConfig& c = plan.config;
   const Route& route = plan.route[(int)dir];
@@ -225,7 +247,9 @@ int32_t run(const Plan& plan, Dir dir, void* const* in) {
   if (c.placement == DFT_IN_PLACE) return call<C>(c, route, dir, in, in);
   void* const* const out = in + (is_separate(c) ? 2 : 1);
   if (!*out || *out == *in) return run_over_input<C>(plan, dir, in);
-  return is_given(out) ? call<C>(c, route, dir, in, out) : invalid;
+  if (!is_given(out)) return invalid;
+  return route.is_in_output ? run_through_output<C>(plan, *in, *out)
+                            : call<C>(c, route, dir, in, out);
 }
 
 template <class C>
@@ -261,13 +285,32 @@ Status make_lines(const DftConfig& c, Memory& memory, Lines& lines) {
   return ok;
 }
 
+// Has large real data find their way back through the output.
+template <class C>
+Status save_work_array(Memory& memory, Plan* plan) {
+  const DftConfig& c = plan->config;
+  Route& route = plan->route[(int)Dir::backward];
+  const Pass& rows = route.pass[0];
+  if (rows.way != Pass::rows || rows.tiny || !suits_output(c, route)) return ok;
+  auto* const last = static_cast<LastValues*>(memory.take(sizeof(LastValues)));
+  if (!last) return no_memory;
+  Lines others = {};
+  std::copy(plan->lines.line + 1, plan->lines.line + c.rank, others.line);
+  const DftConfig settings = settings_of_last_values(c);
+  *last = {settings, make_route<C>(settings, others, Dir::backward, false, plan->threads), 1};
+  for (int k = 1; k < c.rank; ++k) last->count *= c.dims[k].length;
+  route = make_route<C>(c, plan->lines, Dir::backward, false, plan->threads, true);
+  plan->last_values = last;
+  return ok;
+}
+
 template <class C>
 Status make_plan(const DftConfig& config, int32_t threads, Memory& memory, Plan* plan) {
   if (const Status status = make_lines<C>(config, memory, plan->lines)) return status;
   const bool in_place = config.placement == DFT_IN_PLACE;
   for (const Dir dir : {Dir::forward, Dir::backward})
     plan->route[(int)dir] = make_route<C>(config, plan->lines, dir, in_place, threads);
-  return ok;
+  return is_real(config) && !in_place ? save_work_array<C>(memory, plan) : ok;
 }
 
 }  // namespace

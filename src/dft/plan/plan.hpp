@@ -17,7 +17,7 @@ void fill_nodes(const Plan& plan, DftDescriptor* descriptor);
 template <class C>
 DftNode make_node(const Line<C>& line);  // of a line by itself
 
-// Gives a descriptor quicker ways to compute, where one dimension is all there is.
+// Gives a descriptor quicker ways to compute, where its lines are short.
 void serve_directly(Plan& plan, DftDescriptor* descriptor);
 
 // Takes the arrays as the caller gave them, without their offsets.

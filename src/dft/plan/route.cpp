@@ -165,6 +165,16 @@ void sort_axes(const DftConfig& c, const Lines& lines, Route& r) {
   r.base = r.first == 0 && r.levels > 1 ? 1 : r.first;
 }
 
+// From the input to the work array. In the output, its rows are those of the reals.
+void place_middle(const DftConfig& c, Axis* inner, Route& r) {
+  if (!r.is_in_output) {
+    r.middle = make_dense(inner, inner + r.top + 1, &Axis::out);
+    return;
+  }
+  inner[0].count = r.axis[0].count = c.dims[0].length / 2;
+  for (int k = 1; k <= r.top; ++k) inner[k].out /= 2;
+}
+
 void make_passes(const DftConfig& c, bool is_backward, bool is_input_free, Route& r) {
   constexpr Side across = {&Axis::in, &Axis::out}, input = {&Axis::in, &Axis::in},
                  output = {&Axis::out, &Axis::out};
@@ -176,9 +186,9 @@ void make_passes(const DftConfig& c, bool is_backward, bool is_input_free, Route
       if (axis[k].line) r.top = k;
   if (r.top >= 0) {
     Axis* const end = axis + r.top + 1;
-    Axis inner[most_axes];  // from the input to the work array
+    Axis inner[most_axes];
     std::copy(axis, end, inner);
-    if (!is_input_free) r.middle = make_dense(inner, inner + r.top + 1, &Axis::out);
+    if (!is_input_free) place_middle(c, inner, r);
     const Side side = is_input_free ? input : across;
     r.pass[r.top] = make_pass(inner[r.top], inner[r.top].count, side, inner, inner + r.top);
     if (!is_input_free)
@@ -252,10 +262,11 @@ Steps steps_of(const DftConfig& c, const DftDimension& d) {
   return {g.first, c.placement == DFT_IN_PLACE && !has_half_spectrum(c) ? g.first : g.second};
 }
 
-Route lay_out(const DftConfig& c, const Lines& lines, Dir dir, bool in_place, int32_t threads) {
+Route lay_out(const DftConfig& c, const Lines& lines, Dir dir, bool in_place, int32_t threads,
+              bool is_in_output) {
   const bool backward = dir == Dir::backward, packed = is_packed(c);
   const Sides sides(c, dir, in_place);
-  Route r = {};
+  Route r = {.is_in_output = is_in_output};
   const Steps offsets = sides(given_offsets(c));
   r.in_offset = offsets.in, r.out_offset = offsets.out;
   put_axes(c, lines, sides, r);
@@ -278,6 +289,35 @@ Route lay_out(const DftConfig& c, const Lines& lines, Dir dir, bool in_place, in
   make_passes(c, backward, in_place || packed || (c.aux_flags & 16), r);
   share(threads, r);
   return r;
+}
+
+bool suits_output(const DftConfig& c, const Route& r) {
+  constexpr int64_t least = 6 << 20;  // bytes: smaller ones stay in the caches anyway
+  const int64_t n = c.dims[0].length;
+  if (!r.middle || r.is_packed || r.first != 0 || n % 2 || r.axis[0].out != 1) return false;
+  if (r.middle * (c.precision == DFT_SINGLE ? 8 : 16) < least) return false;
+  int64_t step = n;
+  for (const Axis* a = r.axis + 1; a != r.axis + r.levels; step *= a++->count)
+    if (a->out != step) return false;
+  return true;
+}
+
+DftConfig settings_of_last_values(const DftConfig& c) {
+  const int64_t n = c.dims[0].length;
+  const Sides sides(c, Dir::backward, false);
+  DftConfig last = c;
+  last.domain = DFT_COMPLEX, last.complex_storage = DFT_COMPLEX_ELEMENTS;
+  last.rank = c.rank - 1;
+  std::transform(c.dims + 1, c.dims + c.rank, last.dims, [&](const DftDimension& d) {
+    const Steps s = sides(given(d));
+    return DftDimension{d.length, s.in, s.out / n, 0, 0};
+  });
+  last.batch = {1, 1, 1, 0, 0};  // columns, as the other values are
+  last.input_offset = n / 2 * sides(given(c.dims[0])).in;
+  last.output_offset = 0;
+  last.backward_scale = 1;
+  last.aux_flags = 0;
+  return last;
 }
 
 }  // namespace qel::dft

@@ -41,6 +41,9 @@ struct Route {
   int base;        // its lines are done over all indices of this axis at a time
   int top;         // backward real data: the axis whose lines write the work array
   int64_t middle;  // elements of that array or, for packed data, of half a spectrum; 0 for none
+  // Large real data out of place: the work array is the output, whose rows have room for all but
+  // the last value of a spectrum. Those are transformed by themselves before.
+  bool is_in_output;
 
   int32_t threads;
   int split;  // each thread has a range of this axis to itself; all share what is outside
@@ -64,24 +67,36 @@ struct Lines {
   const void* real;     // of the first one of real data
 };
 
-// Lines that are transformed one after another: element j of line l is at offset + j * step +
-// l * apart.
+// Few calls that do all of a route, one after another.
 struct Direct {
-  int64_t lines, in, in_apart, out, out_apart, in_offset, out_offset;
+  struct Step {  // lines along one axis, those beyond a second one by more calls
+    void (*tiny)();
+    const void* line;
+    int64_t in, out;  // steps along a line
+    Axis lines, again;
+  };
+  int64_t in_offset, out_offset;
   double scale;
-  void (*tiny)();  // takes them all at once, or null
-  const void* line;
-  const Direct* next;  // those along the other dimension of a small plane, or null
-  bool keeps_input;    // what is between these two needs a place of its own
+  bool has_middle;  // backward real data: the input is not to be changed
+  int count;
+  Step step[most_axes];
+};
+
+// How the last values of all rows of one transform are had, one after another.
+struct LastValues {
+  DftConfig config;
+  Route route;
+  int64_t count;
 };
 
 struct Plan {
-  Direct direct[2][2];  // where that is all there is to do: forward, backward
+  Direct direct[2];  // where that is all there is to do: forward, backward
   DftConfig config;
   int32_t threads;
   Lines lines;
-  Route route[2];  // forward, backward
-  DftNode* nodes;  // of the dimensions behind the first
+  Route route[2];                 // forward, backward
+  DftNode* nodes;                 // of the dimensions behind the first
+  const LastValues* last_values;  // null unless the way back leads through the output
 };
 
 // How many lines of n elements, of so many bytes each, a dense block takes.
@@ -97,6 +112,12 @@ struct Steps {
 Steps steps_of(const DftConfig& config, const DftDimension& dimension);
 
 // The way with the settings of a plan, but for another placement or number of threads.
-Route lay_out(const DftConfig& config, const Lines& lines, Dir dir, bool in_place, int32_t threads);
+Route lay_out(const DftConfig& config, const Lines& lines, Dir dir, bool in_place, int32_t threads,
+              bool is_in_output = false);
+
+// Whether the output of a way back can serve as its work array, and is so large that it should.
+bool suits_output(const DftConfig& config, const Route& route);
+// The settings for the last values of its rows, complex data in the other dimensions.
+DftConfig settings_of_last_values(const DftConfig& config);
 
 }  // namespace qel::dft

@@ -33,6 +33,13 @@ constexpr int64_t length_of(int64_t n) {
 // Whole cache lines.
 constexpr size_t padded(size_t bytes) { return (bytes + 63) / 64 * 64; }
 
+// Where spectra lie in the output: the last value of each row, and where the first one begins.
+template <class C>
+struct Ends {
+  const C* values = nullptr;
+  const Real<C>* first_row = nullptr;
+};
+
 template <class C>
 struct Worker {
   using R = Real<C>;
@@ -44,6 +51,7 @@ struct Worker {
   int split;   // that of the route; beyond its axes for a thread by itself
   char* work;  // for a line, and for blocks behind that
   C* middle;   // the work array; null when the input serves
+  Ends<C> ends;
 
   bool is_shared(int k) const { return k >= split; }
   void sync(int k) const {
@@ -74,7 +82,8 @@ struct Worker {
   void backward(int k, C* in, R* out) const {
     const Axis& a = route.axis[k];
     if (k != route.first && a.line) {
-      C* const to = k == route.top && middle ? middle : in;
+      C* const work_array = ends.values ? reinterpret_cast<C*>(out) : middle;
+      C* const to = k == route.top && work_array ? work_array : in;
       sync(k);  // others may still need what the work array has
       pass(route.pass[k], in, to, R{1}, is_shared(k));
       sync(k);
@@ -124,7 +133,7 @@ struct Worker {
     }
     if constexpr (std::is_pointer_v<In>)
       if (p.tiny)
-        return reinterpret_cast<decltype(Tiny<Dense<In>, Dense<Out>>::lines)>(p.tiny)(
+        return reinterpret_cast<typename Tiny<Dense<In>, Dense<Out>>::Lines>(p.tiny)(
             r.end - r.begin, in + r.begin * a.in, p.in, a.in, out + r.begin * a.out, p.out, a.out,
             by);
     if constexpr (std::is_pointer_v<In>) {
@@ -172,7 +181,13 @@ struct Worker {
 
   void row(const Pass& p, C* in, C* out, R by) const { line(p).row(dir, in, out, by, work); }
   void row(const Pass& p, R* in, C* out, R by) const { real(p).forward_row(in, out, by, work); }
-  void row(const Pass& p, C* in, R* out, R by) const { real(p).backward_row(in, out, by, work); }
+  void row(const Pass& p, C* in, R* out, R by) const {
+    if (!ends.values) return real(p).backward_row(in, out, by, work);
+    C* const whole = reinterpret_cast<C*>(work + route.line_work);
+    std::copy_n(in, p.n / 2, whole);
+    whole[p.n / 2] = ends.values[(out - ends.first_row) / p.n];
+    real(p).backward_row(whole, out, by, work);
+  }
   void columns(const Pass& p, int64_t count, C* in, int64_t is, C* out, int64_t os, R by) const {
     line(p).columns(dir, count, in, is, out, os, by, work);
   }

@@ -8,6 +8,8 @@
 #include <bit>
 #include <cstdint>
 
+#include "sparse/handle.hpp"
+
 namespace qel::sparse {
 
 struct Crossing {
@@ -16,11 +18,11 @@ struct Crossing {
 };
 
 // A bit for each column in a register that lies left of the diagonal, or right of it.
-struct Sides {
+struct SideBits {
   uint64_t left, right;
 };
 template <class Int>
-[[gnu::always_inline]] inline Sides sides_of(const Int* column, Int own) {
+[[gnu::always_inline]] inline SideBits side_bits(const Int* column, Int own) {
   typedef Int Columns __attribute__((vector_size(32)));
   const auto bits = [](Columns mask) -> uint64_t {
     if constexpr (sizeof(Int) == 4)
@@ -33,13 +35,13 @@ template <class Int>
   return {bits(c < own), bits(c > own)};
 }
 
-// Reads whole registers, of up to 8 columns. Rows have less than 56.
+// Reads whole registers, of up to 8 columns. For 1 to 55 entries.
 template <class Int>
 [[gnu::always_inline]] inline Crossing cross_short(const Int* column, int64_t count, Int own) {
   constexpr int64_t lanes = 32 / sizeof(Int);
-  Sides all = sides_of(column, own);
+  SideBits all = side_bits(column, own);
   for (int64_t i = lanes; i < count; i += lanes) {
-    const Sides more = sides_of(column + i, own);
+    const SideBits more = side_bits(column + i, own);
     all.left |= more.left << i, all.right |= more.right << i;
   }
   const uint64_t row = (uint64_t{1} << count) - 1, left = all.left & row,
@@ -75,10 +77,26 @@ struct Crossings {
   [[gnu::always_inline]] Crossing operator[](int64_t r) const {
     const int64_t from = this->from(r), to = this->to(r), count = to - from;
     const Int own = r + base;
-    return uint64_t(count) < 56 && to + 8 <= readable ? cross_short(column + from, count, own)
-                                                      : cross_long(column + from, count, own);
+    return uint64_t(count - 1) < 55 && to + 8 <= readable ? cross_short(column + from, count, own)
+                                                          : cross_long(column + from, count, own);
+  }
+  // The position of the last diagonal element of a row in any order, or -1.
+  int64_t find_last(int64_t r) const {
+    for (int64_t p = to(r); --p >= from(r);)
+      if (column[p] == Int(r + base)) return p;
+    return -1;
+  }
+  // The same if it stands there once.
+  int64_t find_only(int64_t r) const {
+    const int64_t last = find_last(r);
+    return last >= 0 && std::count(column + from(r), column + last, Int(r + base)) == 0 ? last : -1;
   }
 };
+
+template <class Int>
+Crossings<Int> crossings(const MatrixRecord<Int>& m) {
+  return {m.rows, m.row_begin.data, m.ends(), m.col_index.data, m.index_base};
+}
 
 // Finds the first entry of each row that is not left of the diagonal. `in_order`: those behind it
 // are right of it; else the search ends early. `complete`: every row has its diagonal.
@@ -95,14 +113,6 @@ Diagonals find_diagonals(int64_t n, const Crossings<Int>& rows, Int* at) {
     complete &= c.diagonal == Crossing::stored;
   }
   return {true, complete};
-}
-
-// The position of the last diagonal element of a row in any order, or -1.
-template <class Int>
-int64_t find_last(const Crossings<Int>& rows, int64_t r) {
-  for (int64_t p = rows.to(r); --p >= rows.from(r);)
-    if (rows.column[p] == Int(r + rows.base)) return p;
-  return -1;
 }
 
 }  // namespace qel::sparse

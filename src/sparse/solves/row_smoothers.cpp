@@ -2,7 +2,7 @@
 // row waits for the one before it.
 
 #include "kernel_api/sparse_smoothers.hpp"
-#include "sparse/orders.hpp"
+#include "sparse/solves/sides.hpp"
 #include "sparse/widened.hpp"
 
 using namespace qel;
@@ -31,54 +31,12 @@ struct PackedRows {
 
 // ---- LU ----
 
-// Rows without their diagonal had it in the middle, if they are in order. The side that was solved
-// earlier goes first, then the other one towards the diagonal: the newest unknown comes last. Calls
-// take(first, end, step) for each side.
-template <class Take>
-void for_sides(int64_t count, bool backward, const Take& take) {
-  const int64_t middle = count / 2;
-  if (backward) {
-    take(0, middle, 1);
-    take(count - 1, middle - 1, -1);
-  } else {
-    take(count - 1, middle - 1, -1);
-    take(0, middle, 1);
-  }
-}
-template <class T, class Int>
-T subtract_entry(const Row<T, Int>& row, int64_t i, const T* x, T left) {
-  return add_product<true>(left, -row.value[i], x[row.column[i]]);
-}
-
-// Many entries would wait for one sum, so each side has four, but for the last few.
-template <class T, class Int>
-[[gnu::noinline]] T subtract_many(const Row<T, Int>& row, bool backward, const T* x, T left) {
-  for_sides(row.count, backward, [&](int64_t i, int64_t end, int step) {
-    T sum[4] = {};
-    for (; step * (end - i) >= 8; i += 4 * step)
-      for (int s = 0; s < 4; ++s) sum[s] = subtract_entry(row, i + s * step, x, sum[s]);
-    left = left + ((sum[0] + sum[2]) + (sum[1] + sum[3]));
-    for (; i != end; i += step) left = subtract_entry(row, i, x, left);
-  });
-  return left;
-}
-
-// left less the row's products with x.
-template <class T, class Int>
-T subtract_both(const Row<T, Int>& row, bool backward, const T* x, T left) {
-  fetch_next(row, backward);
-  if (row.count >= 24) return subtract_many(row, backward, x, left);
-  for_sides(row.count, backward, [&](int64_t i, int64_t end, int step) {
-    for (; i != end; i += step) left = subtract_entry(row, i, x, left);
-  });
-  return left;
-}
-
 template <class T, class Int>
 [[gnu::flatten]] int32_t smooth(QEL_SPARSE_LU_ROWS(T, Int)) {
   const Csr<T, Int> a{values, columns, begin, begin + 1, &zero<Int>};
   const auto solve = [&](int64_t i, bool backward) {
-    store_whole(x + i, quotient(subtract_both(a[i], backward, x, b[i]), diagonal[i]));
+    store_whole(x + i,
+                quotient(subtract_sides(a[i], middle(a[i]), backward, x, b[i]), diagonal[i]));
   };
   const int64_t n = int64_t{last} - first;
   for (int64_t i = 0; i < n; ++i) solve(i, false);
@@ -92,7 +50,8 @@ template <class T, class Int>
     const Row<T, int16_t> near{values, offsets, near_counts[i]},
         far{values + near.count, offsets + near.count, far_counts[i]};
     const T left = subtract<few<T>>(far, x + n, b[i]);
-    store_whole(x + i, quotient(subtract_both(near, backward, x + i, left), diagonal[i]));
+    store_whole(x + i,
+                quotient(subtract_sides(near, middle(near), backward, x + i, left), diagonal[i]));
   };
   const auto move = [&](int64_t entries) { values += entries, offsets += entries; };
   for (int64_t i = 0; i < n; ++i) {

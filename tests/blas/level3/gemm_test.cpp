@@ -25,7 +25,8 @@ struct Shape {
 constexpr Shape shapes[] = {{1, 1, 1},     {2, 3, 5},    {6, 6, 6},     {12, 4, 12},
                             {9, 7, 9},     {5, 1, 40},   {1, 9, 33},    {23, 7, 3},
                             {47, 11, 130}, {72, 73, 64}, {80, 81, 301}, {75, 99, 400},
-                            {103, 6, 20},  {80, 400, 9}, {25, 390, 60}, {200, 97, 48}};
+                            {103, 6, 20},  {80, 400, 9}, {25, 390, 60}, {200, 97, 48},
+                            {1, 37, 300},  {2, 20, 390}, {2, 531, 11}};
 
 TYPED_TEST(Gemm, computes_the_product_for_all_shapes_and_options) {
   using T = TypeParam;
@@ -46,6 +47,34 @@ TYPED_TEST(Gemm, computes_the_product_for_all_shapes_and_options) {
         for (int64_t i = j % 5 * (m * n > 2000); i<m; i += m * n> 2000 ? 5 : 1)
           expect_product(a, b, k, alpha, beta, before, c, i, j);
     }
+}
+
+// Whole groups of four terms go to two sums in turn, the last ones to both together. The products
+// with each part of A are summed apart.
+template <Complex T>
+void expect_one_row_in_two_sums(char trans) {
+  Random random;
+  const int64_t n = 22, k = 43;
+  const Operand<T> a('N', 1, k, random), b(trans, k, n, random);
+  Matrix<T> c(1, n, 1);
+  gemm<T>('N', trans, 1, n, k, T{1}, a.data(), a.ld(), b.data(), b.ld(), T{}, c.data(), 1);
+  for (int64_t j = 0; j < n; ++j) {
+    T re[2] = {}, im[2] = {};
+    for (int64_t p = 0; p < k; ++p) {
+      const T x = a(0, p), y = b(p, j);
+      const int set = p < k / 4 * 4 ? p % 2 : 0;
+      re[set] = {fma(x.re, y.re, re[set].re), fma(x.re, y.im, re[set].im)};
+      im[set] = {fma(x.im, y.re, im[set].re), fma(x.im, y.im, im[set].im)};
+      if (p == k / 4 * 4 - 1) re[0] += re[1], im[0] += im[1];
+    }
+    EXPECT_TRUE(c(0, j) == (T{re[0].re - im[0].im, re[0].im + im[0].re})) << trans << j;
+  }
+}
+TEST(GemmOrder, one_complex_row_goes_to_two_sums) {
+  for (char trans : {'N', 'T', 'C'}) {
+    expect_one_row_in_two_sums<ComplexFloat>(trans);
+    expect_one_row_in_two_sums<ComplexDouble>(trans);
+  }
 }
 
 TYPED_TEST(Gemm, reads_no_operand_when_there_is_no_product) {

@@ -85,9 +85,9 @@ TYPED_TEST(NoCopy, every_tile_keeps_the_stated_order) {
   constexpr int64_t L = 32 / sizeof(E);
   const E alpha = 1.3;
   for (const auto& [opa, opb] : {std::pair{N, N}, {N, T}, {T, N}, {T, T}})
-    for (int64_t m : {int64_t{1}, L - 1, L, L + 1, 2 * L, 3 * L + 1})
-      for (int64_t n : {7, 8, 9, 10, 11, 12, 20})
-        for (int64_t k : {1, 6, 11})
+    for (int64_t m : {int64_t{1}, int64_t{2}, L - 1, L, L + 1, 2 * L, 3 * L + 1})
+      for (int64_t n : {7, 8, 9, 10, 11, 12, 20, 53})
+        for (int64_t k : {1, 6, 11, 29})
           for (E beta : {E(0), E(1), E(-0.7)}) {
             Product<E> x(opa, opb, m, n, k);
             Matrix<E> want = x.c;
@@ -106,8 +106,8 @@ TYPED_TEST(NoCopy, reads_and_writes_nothing_beside_the_operands) {
   using E = TypeParam;
   for (const auto& [opa, opb] : {std::pair{N, N}, {N, T}, {T, N}, {T, T}})
     for (int64_t m = 1; m <= 2 * 32 / int64_t{sizeof(E)} + 1; ++m)
-      for (int64_t n : {1, 6, 8})
-        for (int64_t k : {1, 5, 8}) {
+      for (int64_t n : {1, 6, 8, 50})
+        for (int64_t k : {1, 5, 8, 17}) {
           Product<E> x(opa, opb, m, n, k, 0);
           if (is_tiny(x)) continue;
           Matrix<E> want = x.c;

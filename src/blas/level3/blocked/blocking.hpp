@@ -2,6 +2,7 @@
 
 // What the blocking records of all products have in common.
 
+#include <algorithm>
 #include <iterator>
 
 #include "blas/level3/blocked/records.hpp"
@@ -22,6 +23,11 @@ inline uint64_t settle_blocking(int64_t m_r, int64_t n_r, int64_t line, blk_info
   if (!blocking->mode) blocking->mode = blk_info::ordinary;
   if (!blocking->loop_order) blocking->loop_order = 4;
   return unchanged;
+}
+
+// Where the depth k of a product is cut.
+constexpr int64_t depth_of_block(int64_t k, int64_t half, int64_t most = 192) {
+  return k <= 256 ? std::max(k, least_depth) : k < 2 * most ? half : most;
 }
 
 // What a thread is for decides the mode of a record that is otherwise as by default. The thread's

@@ -3,6 +3,7 @@
 
 #include <new>
 
+#include "blas/level3/blocked/blocking.hpp"
 #include "blas/level3/narrow/integer_records.hpp"
 #include "core_api/memory.hpp"
 #include "kernel_api/gemm.hpp"
@@ -223,10 +224,6 @@ void choose_scheme(const blk_info& blocking, Bufs<Matrix>* bufs) {
 template <class T>
 constexpr int64_t most_rows = 40000 / sizeof(T);
 constexpr int64_t few_columns = 24;  // for products of little depth
-
-int64_t depth_of_block(int64_t k, int64_t half, int64_t most = 192) {
-  return k <= 256 ? std::max(k, least_depth) : k < 2 * most ? half : most;
-}
 
 // As many rows or columns as there are, but not more than `most`, in whole tiles.
 int64_t lines_of_block(int64_t lines, int64_t most, int64_t tile) {

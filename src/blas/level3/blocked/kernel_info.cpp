@@ -55,7 +55,7 @@ template <class T, bool strict, bool upper, bool hermitian>
 void multiply_triangle_block(const T*, Matrix a, Matrix b, const T* beta, Matrix c,
                              const int64_t* d) {
   multiply_into_triangle(upper, hermitian, c->rows, c->cols, a->rows, elements<T>(a),
-                         elements<T>(b), !is_zero(*beta), strict, elements<T>(c), c->ld, *d);
+                         elements<T>(b), *beta, strict, elements<T>(c), c->ld, *d);
 }
 
 template <class T, bool solve, Side side, bool forward, bool strict>

@@ -34,17 +34,18 @@ struct PackedFactors {
   }
 };
 
+// B := factor * op(A) * B or B * op(A), or the solution; that takes B as it is.
 template <class T, bool solve, Side side>
-void apply_triangle(const GemmMatDesc& a, int64_t m, int64_t n, T* b, int64_t ldb,
+void apply_triangle(const GemmMatDesc& a, int64_t m, int64_t n, T factor, T* b, int64_t ldb,
                     PackedFactors<T>& packed) {
   const int64_t k = a.rows, d = 0;
-  const T one{1}, factor = solve ? -one : one;
+  const T sign{solve ? -1 : 1};
   GemmMatDesc panel{.base = side == Side::left ? packed.a : packed.b};
-  pack_triangle<T, side>(&a, &panel, &factor, &d);
+  pack_triangle<T, side>(&a, &panel, &sign, &d);
   if (const auto fix = diagonal_fix<T, side, solve>(a)) fix(&panel, d);
   if (!solve)
-    side == Side::left ? packed.pack_b(Op::none, k, n, one, b, ldb)
-                       : packed.pack_a(Op::none, m, k, one, b, ldb);
+    side == Side::left ? packed.pack_b(Op::none, k, n, factor, b, ldb)
+                       : packed.pack_a(Op::none, m, k, factor, b, ldb);
   constexpr auto run = solve ? solve_triangular<T, side> : multiply_triangular<T, side>;
   run(is_forward(side, is_lower(a)), m, n, k, packed.a, packed.b, core::is_strict(), b, ldb, d);
 }
@@ -67,7 +68,8 @@ void multiply_in_blocks(const GemmMatDesc& a, int64_t block, int64_t n, T* b, in
       packed.pack_b(Op::none, depth, n, one, b + k, ldb);
       packed.multiply_into(m, n, depth, one, b + begin, ldb);
     }
-    apply_triangle<T, false, Side::left>(part(a, k, k, depth, depth), depth, n, b + k, ldb, packed);
+    apply_triangle<T, false, Side::left>(part(a, k, k, depth, depth), depth, n, one, b + k, ldb,
+                                         packed);
   }
 }
 
@@ -93,9 +95,12 @@ bool gemmt_in_one_block(Uplo uplo, bool hermitian, Op opa, Op opb, int64_t n, in
   PackedFactors<T> packed;
   packed.pack_a(opa, n, k, alpha, a, lda);
   packed.pack_b(opb, k, n, T{1}, b, ldb);
-  if (!is_zero(beta) && !is_one(beta)) scale_triangle(upper, hermitian, n, n, 0, beta, c, ldc);
-  multiply_into_triangle(upper, hermitian, n, n, k, packed.a, packed.b, !is_zero(beta),
-                         core::is_strict(), c, ldc, 0);
+  if (hermitian && !is_zero(beta) && !is_one(beta)) {
+    scale_triangle(upper, hermitian, n, n, 0, beta, c, ldc);
+    beta = T{1};
+  }
+  multiply_into_triangle(upper, hermitian, n, n, k, packed.a, packed.b, beta, core::is_strict(), c,
+                         ldc, 0);
   return true;
 }
 
@@ -130,13 +135,17 @@ bool triangular_in_one_block(Side side, Uplo uplo, Op op, Diag diag, int64_t m, 
   if (solve && diag == Diag::non_unit)
     for (int64_t i = 0; i < k; ++i)
       if (has_poor_reciprocal(a[i * (lda + 1)])) return false;
-  if (!is_one(alpha)) scale(m, n, alpha, b, ldb);
+  // Packing rounds real products as scaling does, and complex ones otherwise.
+  const bool packs_alpha = !solve && !Complex<T> && k <= block;
+  if (!is_one(alpha) && !packs_alpha) scale(m, n, alpha, b, ldb);
   const GemmMatDesc triangle =
       describe(a, k, k, lda, op, triangle_flag(uplo) | diagonal_flag(diag));
   PackedFactors<T> packed;
   if (k > block) return multiply_in_blocks(triangle, block, n, b, ldb, packed), true;
-  side == Side::left ? apply_triangle<T, solve, Side::left>(triangle, m, n, b, ldb, packed)
-                     : apply_triangle<T, solve, Side::right>(triangle, m, n, b, ldb, packed);
+  const T factor = packs_alpha ? alpha : T{1};
+  side == Side::left
+      ? apply_triangle<T, solve, Side::left>(triangle, m, n, factor, b, ldb, packed)
+      : apply_triangle<T, solve, Side::right>(triangle, m, n, factor, b, ldb, packed);
   return true;
 }
 

@@ -7,6 +7,7 @@
 
 #include "base/dispatch.hpp"
 #include "base/options.hpp"
+#include "blas/level3/in_place/flat.hpp"
 #include "blas/level3/in_place/unpacked.hpp"
 #include "blas/scale.hpp"
 #include "simd/transpose.hpp"
@@ -148,123 +149,41 @@ void transpose_panel(Rows<T> rows, int64_t k, const T* a, int64_t lda, T* panel)
     }
 }
 
-// One or two rows would leave the other lanes of a tile idle: neighbouring columns take their
-// place. Elements take the steps of a tile of height 1; the last columns of a narrow one stay where
-// they are. Element (i, p) of op(A) is a[i * down + p * right].
-template <int rows, int registers, class T>
-void multiply_columns(const Block<T>& block, const T* a, int64_t down, int64_t right, int64_t j,
-                      int64_t columns) {
-  using V = Vec<T>;
-  constexpr int lanes = V::lanes;
-  V sum[2][rows][registers] = {};
-  const auto add_term = [&](V(&s)[rows][registers], int64_t p, const V* x) {
-#pragma GCC unroll 2
-    for (int i = 0; i < rows; ++i) {
-      const V factor = splat<V>(a[i * down + p * right]);
-#pragma GCC unroll 4
-      for (int r = 0; r < registers; ++r) s[i][r] = fma(factor, x[r], s[i][r]);
-    }
-  };
-  const auto join = [&] {
-#pragma GCC unroll 2
-    for (int i = 0; i < rows; ++i)
-#pragma GCC unroll 4
-      for (int r = 0; r < registers; ++r) sum[0][i][r] += sum[1][i][r];
-  };
-  const T* const b = block.b + j * block.column;
-  const int64_t k = block.k, even = k / 2 * 2;
-  if (block.column == 1) {
-    const auto load_term = [&](int64_t p, V* x) {
-#pragma GCC unroll 4
-      for (int r = 0; r < registers; ++r)
-        x[r] = r < registers - 1
-                   ? load<V>(b + p * block.step + r * lanes)
-                   : load_count<V>(b + p * block.step + r * lanes, columns - r * lanes);
-    };
-    V x[registers];
-    for (int64_t p = 0; p < even; p += 2) {
-      load_term(p, x), add_term(sum[0], p, x);
-      load_term(p + 1, x), add_term(sum[1], p + 1, x);
-    }
-    join();
-    if (k % 2) load_term(k - 1, x), add_term(sum[0], k - 1, x);
-  } else if constexpr (registers == 1) {
-    V x[lanes] = {};
-    int64_t p = 0;
-    const auto load_terms = [&](int64_t count) {
-#pragma GCC unroll 8
-      for (int c = 0; c < lanes; ++c)
-        x[c] = load_count<V>(b + std::min<int64_t>(c, columns - 1) * block.column + p, count);
-      transpose(x);
-    };
-    for (; k - p >= lanes; p += lanes) {
-      load_terms(lanes);
-#pragma GCC unroll 8
-      for (int t = 0; t < lanes; ++t) add_term(sum[t % 2], p + t, x + t);
-    }
-    if (p < k) load_terms(k - p);
-#pragma GCC unroll 8
-    for (int t = 0; t < lanes; ++t)
-      if (p + t < even) add_term(sum[t % 2], p + t, x + t);
-    join();
-#pragma GCC unroll 4
-    for (int t = 0; t < lanes; t += 2)
-      if (k % 2 && p + t == k - 1) add_term(sum[0], k - 1, x + t);
-  }
-  for (int i = 0; i < rows; ++i)
-    for (int r = 0; r < registers; ++r) {
-      T out[lanes];
-      store(out, splat<V>(block.alpha) * sum[0][i][r]);
-      T* c = block.c + i + (j + r * lanes) * block.ldc;
-      for (int64_t l = 0; l < std::min<int64_t>(lanes, columns - r * lanes); ++l, c += block.ldc)
-        *c = is_zero(block.beta) ? out[l] : fma(block.beta, *c, out[l]);
-    }
-}
-
-// Returns how many columns are done.
-template <int rows, class T>
-int64_t multiply_few_rows(const Block<T>& block, const T* a, int64_t down, int64_t right) {
-  constexpr int64_t lanes = Vec<T>::lanes;
-  const int64_t last = block.n % 6, whole = last <= 2 ? block.n - last : block.n;
-  int64_t j = 0;
-  while (j < whole) {
-    const int64_t left = whole - j;
-    if (block.column == 1 && left > 3 * lanes) {
-      const int64_t columns = std::min(left, 4 * lanes);
-      multiply_columns<rows, 4>(block, a, down, right, j, columns);
-      j += columns;
-    } else {
-      const int64_t columns = std::min(left, lanes);
-      multiply_columns<rows, 1>(block, a, down, right, j, columns);
-      j += columns;
-    }
-  }
-  return whole;
-}
-
 template <class T>
 void multiply_block(const Block<T>& block, bool transposed, int64_t m, const T* a, int64_t lda);
 
-// Apart from the others, which would notice the registers that this needs.
-template <class T>
-[[gnu::noinline]] void multiply_flat_block(Block<T> block, bool transposed, int64_t m, const T* a,
+// One or two rows. Elements take the steps of a tile of height 1; the last columns, where these
+// round their products first, stay with the tiles.
+template <int rows, class T>
+[[gnu::noinline]] void multiply_flat_block(Block<T> block, bool transposed, const T* a,
                                            int64_t lda) {
+  const int64_t last = block.n % 6, done = last <= 2 ? block.n - last : block.n;
   const int64_t down = transposed ? lda : 1, right = transposed ? 1 : lda;
-  const int64_t done = m == 1 ? multiply_few_rows<1>(block, a, down, right)
-                              : multiply_few_rows<2>(block, a, down, right);
+  T copy[rows * longest];
+  for (int64_t p = 0; p < block.k; ++p)
+#pragma GCC unroll 2
+    for (int i = 0; i < rows; ++i) copy[p * rows + i] = a[i * down + p * right];
+  const FlatFactors<T> factors{block.k, block.k / 2 * 2, copy, block.b, block.step, block.column};
+  const auto put = [=, clear = is_zero(block.beta)](int64_t i, int64_t j, T sum) {
+    T& c = block.c[i + j * block.ldc];
+    c = clear ? block.alpha * sum : fma(block.beta, c, block.alpha * sum);
+  };
+  multiply_flat<rows>(done, factors, put);
   block.b += done * block.column, block.c += done * block.ldc, block.n -= done;
-  if (block.n > 0) multiply_block(block, transposed, m, a, lda);
+  if (block.n > 0) multiply_block(block, transposed, rows, a, lda);
 }
 
 template <class T>
 void multiply_block(const Block<T>& block, bool transposed, int64_t m, const T* a, int64_t lda) {
   if (m <= 2 && block.n >= 32 * m - 16 && block.k >= 16)
-    return multiply_flat_block(block, transposed, m, a, lda);
+    return m == 1 ? multiply_flat_block<1>(block, transposed, a, lda)
+                  : multiply_flat_block<2>(block, transposed, a, lda);
   alignas(64) T panel[highest<T> * longest];
   // Columns on more pages than the processor has at hand are slow to read again and again.
   constexpr int64_t page = 4096;
   const int64_t pages = block.k * std::min<int64_t>(lda * sizeof(T), page) / page;
-  const bool copied = !transposed && pages > 64 && block.n > 24;
+  const int64_t few = lda * sizeof(T) % 1024 ? 24 : 6;
+  const bool copied = !transposed && pages > 64 && block.n > few;
   for (int64_t i = 0; i < m; i += highest<T>) {
     const Rows<T> rows = {std::min<int64_t>(m - i, highest<T>)};
     with_constant<1, 2>(rows.count > Vec<T>::lanes ? 2 : 1, [&](auto height) {

@@ -12,83 +12,17 @@ namespace qel::dft {
 struct Matrix {
   int rows, columns;
 };
-// The fastest for each length. The first one counts.
-template <class C>
-inline constexpr Matrix matrices[] = {sizeof(C) == 8 ? Matrix{4, 5} : Matrix{2, 10},
-                                      sizeof(C) == 8 ? Matrix{4, 9} : Matrix{6, 6},
-                                      {4, 4},
-                                      {2, 9},
-                                      {3, 7},
-                                      {2, 11},
-                                      {4, 6},
-                                      {5, 5},
-                                      {2, 13},
-                                      {9, 3},
-                                      {4, 7},
-                                      {6, 5},
-                                      {8, 4},
-                                      {3, 11},
-                                      {5, 7},
-                                      {3, 13},
-                                      {4, 10},
-                                      {6, 7},
-                                      {4, 11},
-                                      {5, 9},
-                                      {4, 12},
-                                      {7, 7},
-                                      {5, 10},
-                                      {4, 13},
-                                      {6, 9},
-                                      {5, 11},
-                                      {4, 14},
-                                      {4, 15},
-                                      {9, 7},
-                                      {8, 8},
-                                      {5, 13},
-                                      {6, 11},
-                                      {10, 7},
-                                      {6, 12},
-                                      {5, 15},
-                                      {7, 11},
-                                      {20, 4},
-                                      {9, 9},
-                                      {12, 7},
-                                      {8, 11},
-                                      {6, 15},
-                                      {7, 13},
-                                      {8, 12},
-                                      {14, 7},
-                                      {9, 11},
-                                      {10, 10},
-                                      {8, 13},
-                                      {15, 7},
-                                      {9, 12},
-                                      {10, 11},
-                                      {8, 14},
-                                      {9, 13},
-                                      {10, 12},
-                                      {11, 11},
-                                      {5, 25},
-                                      {14, 9},
-                                      {8, 16},
-                                      {9, 15},
-                                      {10, 14},
-                                      {12, 12},
-                                      {10, 15},
-                                      {20, 8},
-                                      {12, 14},
-                                      {12, 15},
-                                      {16, 12},
-                                      {20, 10},
-                                      {15, 15},
-                                      {20, 12},
-                                      {10, 25},
-                                      {16, 16},
-                                      {20, 16},
-                                      {20, 20},
-                                      {20, 25},
-                                      {32, 16},
-                                      {32, 32}};
+// The fastest for each length, and those that differ in single and double precision.
+inline constexpr Matrix matrices[] = {
+    {4, 4},   {2, 9},   {3, 7},   {2, 11},  {4, 6},   {5, 5},   {2, 13},  {9, 3},   {4, 7},
+    {8, 4},   {3, 11},  {5, 7},   {3, 13},  {4, 10},  {6, 7},   {4, 11},  {5, 9},   {4, 12},
+    {7, 7},   {5, 10},  {4, 13},  {6, 9},   {5, 11},  {4, 14},  {4, 15},  {9, 7},   {8, 8},
+    {5, 13},  {6, 11},  {10, 7},  {6, 12},  {5, 15},  {7, 11},  {20, 4},  {9, 9},   {12, 7},
+    {8, 11},  {6, 15},  {7, 13},  {8, 12},  {14, 7},  {9, 11},  {10, 10}, {8, 13},  {15, 7},
+    {9, 12},  {10, 11}, {8, 14},  {9, 13},  {10, 12}, {11, 11}, {5, 25},  {14, 9},  {8, 16},
+    {9, 15},  {10, 14}, {12, 12}, {10, 15}, {20, 8},  {12, 14}, {12, 15}, {16, 12}, {20, 10},
+    {15, 15}, {20, 12}, {10, 25}, {16, 16}, {20, 16}, {20, 20}, {20, 25}, {32, 16}, {32, 32}};
+inline constexpr Matrix others[2][3] = {{{4, 5}, {4, 9}, {6, 5}}, {{2, 10}, {6, 6}, {5, 6}}};
 
 // Where column `begin` of the matrix stands in a line: its rows are `columns` elements apart.
 template <class T, int rows, int columns>
@@ -168,10 +102,12 @@ auto ShortLine<C>::find(int64_t n) -> Kernel {
   const auto look_at = [&]<Matrix m>() {
     if (m.rows * m.columns == n) found = ShortLines::kernel<C, m>();
   };
+  [&]<size_t... i>(std::index_sequence<i...>) { (look_at.template operator()<matrices[i]>(), ...); }
+  (std::make_index_sequence<std::size(matrices)>{});
   [&]<size_t... i>(std::index_sequence<i...>) {
-    (look_at.template operator()<matrices<C>[i]>(), ...);
+    (look_at.template operator()<others[sizeof(C) == 16][i]>(), ...);
   }
-  (std::make_index_sequence<std::size(matrices<C>)>{});
+  (std::make_index_sequence<3>{});
   return found;
 }
 

@@ -45,6 +45,7 @@ struct Kernel<C, R, N, Dir::backward> {
   static constexpr int reads = N / 2 * 2 + 2, writes = N;
   template <class V, class Read, class Write>
   static void run(const Read& read, const Write& write) {
+    if constexpr (N == 8) return run_8<V>(read, write);
     V P[N / 2 + 1], Q[N / 2 + 1];
     const auto sum = [&](int k) {
       const int at = 2 * std::min(k, N - k);
@@ -58,6 +59,23 @@ struct Kernel<C, R, N, Dir::backward> {
         write(j, P[j]);
       else
         write(j, P[j] - Q[j]), write(N - j, P[j] + Q[j]);
+  }
+
+ private:
+  // By itself, it takes half the steps.
+  template <class V, class Read, class Write>
+  static void run_8(const Read& read, const Write& write) {
+    const V first = read(0), middle = read(8), re2 = read(4), im2 = read(5);
+    const V re = read(2) + read(6), im = read(3) - read(7);
+    const V re_turned = read(2) - read(6), im_turned = read(3) + read(7);
+    const V a = add(first + middle, 2, re2), b = add(first + middle, -2, re2);
+    const V c = add(first - middle, -2, im2), d = add(first - middle, 2, im2);
+    constexpr long double root = 2 * cosine(1, 8);
+    const V p = re_turned - im_turned, q = re_turned + im_turned;
+    write(0, add(a, 2, re)), write(4, add(a, -2, re));
+    write(2, add(b, -2, im)), write(6, add(b, 2, im));
+    write(1, add(c, root, p)), write(5, add(c, -root, p));
+    write(3, add(d, -root, q)), write(7, add(d, root, q));
   }
 };
 
@@ -109,10 +127,9 @@ void one_line(const From& from, const To& to, Scale scaled) {
 }
 
 // As many lines as a register has lanes.
-template <class K, class In, class Out, class Scale>
+template <class K, class V, class In, class Out, class Scale>
 void dense_lines(const In* in, int64_t il, Out* out, int64_t ol, Scale scaled) {
   using T = typename K::Element;
-  using V = Vec<T>;
   V x[K::reads], y[K::writes];
   load_columns(reinterpret_cast<const T*>(in), il * (sizeof(In) / sizeof(T)), x);
   K::template run<V>([&](int j) { return x[j]; }, [&](int k, V value) { y[k] = scaled(value); });
@@ -120,10 +137,15 @@ void dense_lines(const In* in, int64_t il, Out* out, int64_t ol, Scale scaled) {
 }
 
 // The same beside each other.
-template <class K, class In, class Out, class Scale>
+template <class K, class V, class In, class Out, class Scale>
 void adjacent_lines(const In* in, int64_t is, Out* out, int64_t os, Scale scaled) {
   using T = typename K::Element;
-  using V = Vec<T>;
+  if constexpr (std::same_as<In, Out>) {
+    const Places<const In, K::reads> from(in, is);
+    const Places<Out, K::writes> to(out, os);
+    return K::template run<V>([&](int j) { return load<V>(from[j]); },
+                              [&](int k, V value) { store(to[k], scaled(value)); });
+  }
   V x[K::reads], y[K::writes];
 #pragma GCC unroll 64
   for (int j = 0; j < K::reads; ++j)
@@ -142,26 +164,66 @@ void adjacent_lines(const In* in, int64_t is, Out* out, int64_t os, Scale scaled
       store_parts(out + k / 2 * os, Parts<V>{y[k], y[k + 1]});
 }
 
-template <class K, class In, class Out>
-[[gnu::flatten]] void tiny(int64_t lines, const In* in, int64_t is, int64_t il, Out* out,
-                           int64_t os, int64_t ol, Real<Out> scale) {
-  constexpr int64_t L = Vec<typename K::Element>::lanes;
-  const auto scaled = [=]<class V>(V x) { return multiply_parts(splat_parts<V>(scale), x); };
-  int64_t l = 0;
-  if (is == 1 && os == 1)
-    for (; l + L <= lines; l += L) dense_lines<K>(in + l * il, il, out + l * ol, ol, scaled);
-  else if (il == 1 && ol == 1)
-    for (; l + L <= lines; l += L) adjacent_lines<K>(in + l, is, out + l, os, scaled);
-  constexpr int legs_in = Complex<In> && !Complex<Out> ? K::reads / 2 : K::reads,
-                legs_out = Complex<Out> && !Complex<In> ? K::writes / 2 : K::writes;
-  for (; l < lines; ++l)
-    one_line<K>(Places<const In, legs_in>(in + l * il, is), Places<Out, legs_out>(out + l * ol, os),
-                scaled);
+template <class Out>
+auto multiply_by(Real<Out> scale) {
+  return [=]<class V>(V x) { return multiply_parts(splat_parts<V>(scale), x); };
+}
+
+// take(in, out) for as many lines as fill whole registers, then half ones; returns what is left.
+template <class T, class In, class Out, class Take>
+int64_t take_groups(int64_t lines, const In*& in, int64_t il, Out*& out, int64_t ol,
+                    const Take& take) {
+  const auto fill = [&]<class V>() {
+    for (; lines >= V::lanes; lines -= V::lanes, in += V::lanes * il, out += V::lanes * ol)
+      take.template operator()<V>(in, out);
+  };
+  constexpr int L = Vec<T>::lanes;
+  fill.template operator()<Vec<T, L>>();
+  if constexpr (L > 2) fill.template operator()<Vec<T, L / 2>>();
+  return lines;
 }
 
 template <class K, class In, class Out>
-[[gnu::flatten]] void dense_line(const In* in, Out* out) {
+[[gnu::flatten, gnu::noinline]] void dense_line(const In* in, Out* out) {
   one_line<K>(DensePlaces<const In>{in}, DensePlaces<Out>{out}, [](auto x) { return x; });
+}
+
+template <class K, class In, class Out>
+[[gnu::flatten]] void dense(int64_t lines, const In* in, int64_t, int64_t il, Out* out, int64_t,
+                            int64_t ol, Real<Out> scale) {
+  const auto scaled = multiply_by<Out>(scale);
+  lines = take_groups<typename K::Element>(
+      lines, in, il, out, ol,
+      [=]<class V>(const In* from, Out* to) { dense_lines<K, V>(from, il, to, ol, scaled); });
+  for (; lines > 0; --lines, in += il, out += ol)
+    if (scale == 1)
+      dense_line<K>(in, out);
+    else
+      one_line<K>(DensePlaces<const In>{in}, DensePlaces<Out>{out}, scaled);
+}
+
+template <class K, class In, class Out>
+[[gnu::flatten]] void any(int64_t lines, const In* in, int64_t is, int64_t il, Out* out, int64_t os,
+                          int64_t ol, Real<Out> scale) {
+  constexpr int legs_in = Complex<In> && !Complex<Out> ? K::reads / 2 : K::reads,
+                legs_out = Complex<Out> && !Complex<In> ? K::writes / 2 : K::writes;
+  const auto each = [=](auto scaled) {
+    for (int64_t l = 0; l < lines; ++l)
+      one_line<K>(Places<const In, legs_in>(in + l * il, is),
+                  Places<Out, legs_out>(out + l * ol, os), scaled);
+  };
+  if (scale == 1) return each([](auto x) { return x; });
+  each(multiply_by<Out>(scale));
+}
+
+template <class K, class In, class Out>
+[[gnu::flatten]] void adjacent(int64_t lines, const In* in, int64_t is, int64_t, Out* out,
+                               int64_t os, int64_t, Real<Out> scale) {
+  const auto scaled = multiply_by<Out>(scale);
+  lines = take_groups<typename K::Element>(
+      lines, in, 1, out, 1,
+      [=]<class V>(const In* from, Out* to) { adjacent_lines<K, V>(from, is, to, os, scaled); });
+  if (lines > 0) any<K>(lines, in, is, 1, out, os, 1, scale);
 }
 
 template <class K, class In, class Out>
@@ -178,7 +240,8 @@ template <class In, class Out>
 Tiny<In, Out> find_tiny(Dir dir, int64_t n) {
   Tiny<In, Out> found{};
   const auto set = [&]<class K>() {
-    found = {tiny<K, In, Out>, dense_line<K, In, Out>, compute<K, In, Out>};
+    found = {dense<K, In, Out>, adjacent<K, In, Out>, any<K, In, Out>, dense_line<K, In, Out>,
+             compute<K, In, Out>};
   };
   const auto look_at = [&]<int N>() {
     if (N != n) return;

@@ -1,0 +1,174 @@
+#pragma once
+
+// Products with one or two rows. These would leave most lanes of a tile idle, so neighbouring
+// columns take their place, and B is read where it lies.
+
+#include <algorithm>
+
+#include "simd/transpose.hpp"
+
+namespace qel {
+
+// op(A)(i, p) = a[p * rows + i] and op(B)(p, j) = b[p * down + j * across], where one distance is
+// 1. The terms before `in_turn` go to two sums in turn; the others follow when these are joined.
+template <class T>
+struct FlatFactors {
+  int64_t k, in_turn;
+  const T *a, *b;
+  int64_t down, across;
+  bool conjugated = false;  // op(B)
+};
+
+// The sums of a register of columns: of complex elements, one for each part of A.
+template <class T, int rows>
+struct FlatSums {
+  using V = Vec<T>;
+  using Reals = Vec<Real<T>, V::reals>;
+  static constexpr int parts = V::reals / V::lanes;
+  Reals sum[rows * parts];
+
+  [[gnu::always_inline]] void add(const T* a, V x) {
+#pragma GCC unroll 4
+    for (int i = 0; i < rows * parts; ++i) {
+      Reals next = fma(splat<Reals>(reinterpret_cast<const Real<T>*>(a)[i]), Reals{x.v}, sum[i]);
+      asm("" : "+x"(next.v));  // keeps each sum in a register of its own
+      sum[i] = next;
+    }
+  }
+  [[gnu::always_inline]] void add(const FlatSums& other) {
+#pragma GCC unroll 4
+    for (int i = 0; i < rows * parts; ++i) sum[i] += other.sum[i];
+  }
+  // put(i, l, element) for the first `columns` columns.
+  template <class Put>
+  void write(int64_t columns, const Put& put) const {
+#pragma GCC unroll 2
+    for (int i = 0; i < rows; ++i) {
+      V result{sum[i * parts].v};
+      if constexpr (Complex<T>) result += swap_parts(conj(V{sum[i * parts + 1].v}));
+      T elements[V::lanes];
+      store(elements, result);
+      for (int64_t l = 0; l < std::min<int64_t>(V::lanes, columns); ++l) put(i, l, elements[l]);
+    }
+  }
+};
+
+// Elements of op(B), conjugated if told.
+template <class T>
+struct FlatReader {
+  using V = Vec<T>;
+  V signs;
+  explicit FlatReader(bool conjugated) : signs(conjugated ? conj(V{}) : V{}) {}
+  V operator()(V x) const {
+    typedef detail::IntOf<T> Bits __attribute__((vector_size(sizeof(V))));
+    if constexpr (Complex<T>) x.v = (typename V::Native)((Bits)x.v ^ (Bits)signs.v);
+    return x;
+  }
+};
+
+// ---- the terms of a column are neighbours in memory ----
+
+// Several registers of columns, the last one filled by what is left of `columns`.
+template <int rows, int registers, class T, class Put>
+[[gnu::flatten]] void multiply_flat_columns(const FlatFactors<T>& f, int64_t j, int64_t columns,
+                                            const Put& put) {
+  using V = Vec<T>;
+  constexpr int lanes = V::lanes;
+  const FlatReader<T> read(f.conjugated);
+  const T *a = f.a, *b = f.b + j * f.across;
+  FlatSums<T, rows> sum[2][registers] = {};
+  // Up to `lanes` terms of each column.
+  const auto load_terms = [&](int r, int64_t terms, V(&x)[lanes]) __attribute__((always_inline)) {
+#pragma GCC unroll 8
+    for (int l = 0; l < lanes; ++l) {
+      x[l] = load_count<V>(b + std::min<int64_t>(r * lanes + l, columns - 1) * f.across, terms);
+      asm("" : "+x"(x[l].v));  // else each shuffle loads it anew
+    }
+    transpose(x);
+  };
+  const auto join = [&] {
+#pragma GCC unroll 4
+    for (int r = 0; r < registers; ++r) sum[0][r].add(sum[1][r]);
+  };
+  int64_t p = 0;
+  for (; p + lanes <= f.in_turn; p += lanes, a += lanes * rows, b += lanes)
+#pragma GCC unroll 4
+    for (int r = 0; r < registers; ++r) {
+      V x[lanes];
+      load_terms(r, lanes, x);
+#pragma GCC unroll 8
+      for (int t = 0; t < lanes; ++t) sum[t % 2][r].add(a + t * rows, read(x[t]));
+    }
+  if (p == f.in_turn) join();
+  for (; p < f.k; a += lanes * rows, b += lanes) {
+    V x[registers][lanes];
+#pragma GCC unroll 4
+    for (int r = 0; r < registers; ++r) load_terms(r, f.k - p, x[r]);
+    for (int t = 0; t < lanes && p < f.k; ++t) {
+#pragma GCC unroll 4
+      for (int r = 0; r < registers; ++r)
+        p < f.in_turn&& t % 2 ? sum[1][r].add(a + t * rows, read(x[r][t]))
+                              : sum[0][r].add(a + t * rows, read(x[r][t]));
+      if (++p == f.in_turn) join();
+    }
+  }
+#pragma GCC unroll 4
+  for (int r = 0; r < registers; ++r)
+    sum[0][r].write(columns - r * lanes,
+                    [&](int64_t i, int64_t l, T x) { put(i, j + r * lanes + l, x); });
+}
+
+// ---- the columns are neighbours ----
+
+// Rows of op(B) pass from end to end, as far as their sums fit the first cache.
+template <int rows, class T, class Put>
+[[gnu::flatten]] void multiply_flat_rows(const FlatFactors<T>& f, int64_t j, int64_t columns,
+                                         const Put& put) {
+  using V = Vec<T>;
+  constexpr int64_t lanes = V::lanes, most = 64;
+  constexpr int together = Complex<T> && rows == 2 ? 2 : 4;  // terms
+  const FlatReader<T> read(f.conjugated);
+  const int64_t registers = (columns + lanes - 1) / lanes;
+  FlatSums<T, rows> sum[most][2];
+  std::fill_n(sum[0], 2 * registers, FlatSums<T, rows>{});
+  const auto add_terms = [&]<int terms>(int64_t p) __attribute__((always_inline)) {
+    const T *const a = f.a + p * rows, *const b = f.b + p * f.down + j;
+    const auto add = [&](int64_t r, int64_t count) __attribute__((always_inline)) {
+      FlatSums<T, rows> own[2] = {sum[r][0], sum[r][1]};
+#pragma GCC unroll 4
+      for (int t = 0; t < terms; ++t)
+        own[t % 2].add(a + t * rows, read(load_count<V>(b + t * f.down + r * lanes, count)));
+      sum[r][0] = own[0], sum[r][1] = own[1];
+    };
+    for (int64_t r = 0; r < columns / lanes; ++r) add(r, lanes);
+    if (columns % lanes) add(registers - 1, columns % lanes);
+  };
+  int64_t p = 0;
+  for (; p + together <= f.in_turn; p += together) add_terms.template operator()<together>(p);
+  for (; p < f.in_turn; p += 2) add_terms.template operator()<2>(p);
+  for (int64_t r = 0; r < registers; ++r) sum[r][0].add(sum[r][1]);
+  for (; p < f.k; ++p) add_terms.template operator()<1>(p);
+  for (int64_t r = 0; r < registers; ++r)
+    sum[r][0].write(columns - r * lanes,
+                    [&](int64_t i, int64_t l, T x) { put(i, j + r * lanes + l, x); });
+}
+
+// put(i, j, sum) for every element of the product with n columns.
+template <int rows, class T, class Put>
+void multiply_flat(int64_t n, const FlatFactors<T>& f, const Put& put) {
+  constexpr int64_t lanes = Vec<T>::lanes;
+  if (f.across == 1) {
+    for (int64_t j = 0; j < n; j += 64 * lanes)
+      multiply_flat_rows<rows>(f, j, std::min(64 * lanes, n - j), put);
+    return;
+  }
+  // As many sums as keep the processor busy and fit its registers.
+  constexpr int registers = (std::same_as<T, double> ? 4 : 2) / rows;
+  int64_t j = 0;
+  for (; n - j >= registers * lanes; j += registers * lanes)
+    multiply_flat_columns<rows, registers>(f, j, registers * lanes, put);
+  for (; j < n; j += lanes)
+    multiply_flat_columns<rows, 1>(f, j, std::min<int64_t>(lanes, n - j), put);
+}
+
+}  // namespace qel
