@@ -293,6 +293,7 @@ void scale_columns(int64_t rows, Range columns, T beta, T* c, int64_t ldc) {
 #define QEL_CSR_MMOUT(name, build, Int, p, T)                                                     \
   QEL_EXPORT void build##p##csr##name##__mmout_par(QEL_CSR_MMOUT_PAR(T, Int)) {                   \
     constexpr auto v = qel::spblas::variant(#name);                                               \
+    if (*last < *first) return;                                                                   \
     qel::spblas::multiply_columns<v.by_columns, T, Int>(v, {int64_t{*first} - 1, *last}, m, n, k, \
                                                         *alpha, {val, indx, pntrb, pntre}, b,     \
                                                         *ldb, c, *ldc, *beta);                    \

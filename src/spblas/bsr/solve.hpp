@@ -142,39 +142,33 @@ struct Sweep {
         });
   }
 
-  // One right-hand side: the rows of the block stay in registers.
-  template <class Size>
-  void solve_diagonal_of(int64_t i, const T* diagonal, Size) const {
-    constexpr int b = constant_size<Size>;
-    T* const x = row(i * b);
-    T own[b];
+  // One right-hand side: the unknowns of the block stay in registers.
+  template <bool down, int size>
+  void solve_in_registers(const T* diagonal, T* x) const {
+    T own[size];
 #pragma GCC unroll 8
-    for (int r = 0; r < b; ++r) own[r] = x[r];
-    const auto go = [&](auto down) __attribute__((always_inline)) {
+    for (int r = 0; r < size; ++r) own[r] = x[r];
 #pragma GCC unroll 8
-      for (int k = 0; k < b; ++k) {
-        const int r = down ? k : b - 1 - k, from = down ? 0 : r + 1, to = down ? r : b;
+    for (int k = 0; k < size; ++k) {
+      const int r = down ? k : size - 1 - k, from = down ? 0 : r + 1, to = down ? r : size;
 #pragma GCC unroll 8
-        for (int c = from; c < to; ++c) {
-          const int s = newest_last ? from + to - 1 - c : c;
-          const T e = -element(diagonal, r, s);
-          own[r] =
-              x_leads ? add_product<true>(own[r], own[s], e) : add_product<true>(own[r], e, own[s]);
-        }
-        if (divides) own[r] = divided(own[r], diagonal[r * (b + 1)]);
+      for (int c = from; c < to; ++c) {
+        const int s = newest_last ? from + to - 1 - c : c;
+        const T e = -element(diagonal, r, s);
+        own[r] =
+            x_leads ? add_product<true>(own[r], own[s], e) : add_product<true>(own[r], e, own[s]);
       }
-    };
-    lower ? go(std::true_type{}) : go(std::false_type{});
+      if (divides) own[r] = divided(own[r], diagonal[r * (size + 1)]);
+    }
 #pragma GCC unroll 8
-    for (int r = 0; r < b; ++r) x[r] = own[r];
+    for (int r = 0; r < size; ++r) x[r] = own[r];
   }
   void solve_diagonal(int64_t i, const T* diagonal) const {
-    if (n == 1 && diagonal && b <= 4) {
-      if (b == 1) return solve_diagonal_of(i, diagonal, Constant<1>{});
-      if (b == 2) return solve_diagonal_of(i, diagonal, Constant<2>{});
-      if (b == 3) return solve_diagonal_of(i, diagonal, Constant<3>{});
-      return solve_diagonal_of(i, diagonal, Constant<4>{});
-    }
+    if (n == 1 && diagonal && b <= 4)
+      return with_constant<1, 4>(b, [&](auto size) {
+        lower ? solve_in_registers<true, size>(diagonal, row(i * b))
+              : solve_in_registers<false, size>(diagonal, row(i * b));
+      });
     for (int64_t k = 0; k < b; ++k) {
       const int64_t r = lower ? k : b - 1 - k, from = lower ? 0 : r + 1, to = lower ? r : b;
       for (int64_t c = from; diagonal && c < to; ++c) {
