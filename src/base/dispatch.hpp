@@ -1,12 +1,11 @@
 #pragma once
 
-#include <cstdint>
-#include <type_traits>
+#include "base/types.hpp"
 
 namespace qel {
 
-// Calls work(Constant<value>{}) when low <= value <= high: a run-time size
-// becomes a template argument.
+// Calls work(Constant<value>{}) when low <= value <= high: a run-time size becomes a template
+// argument.
 template <int low, int high, class Work>
 inline void with_constant(std::int64_t value, const Work& work) {
   if constexpr (low <= high) {

@@ -42,8 +42,7 @@ void reflect_rows(const ReflectorPair<T>& h, T* a, int64_t lda) {
   const T *const first = h.first, *const second = h.second;
   const auto row = [=](int64_t column, int v) { return a + column * lda + v * V::lanes; };
   const auto each = [](auto work) {
-#pragma GCC unroll 6
-    for (int v = 0; v < vectors; ++v) work(v);
+    EACH(v, vectors) work(v);
   };
 
   V sum1[vectors], sum2[vectors];

@@ -145,10 +145,8 @@ class SymmetricPivoting {
     const auto update = [&]<int columns>(Constant<columns>, int64_t j) {
       R* target[columns];
       R factor[columns][sources];
-#pragma GCC unroll 4
-      for (int c = 0; c < columns; ++c) target[c] = column(j + c), factors(j + c, factor[c]);
-#pragma GCC unroll 4
-      for (int c = 0; c < columns; ++c)
+      EACH(c, columns) target[c] = column(j + c), factors(j + c, factor[c]);
+      EACH(c, columns)
 #pragma GCC unroll 4
         for (int i = upper ? 0 : c; i < (upper ? c + 1 : columns); ++i)
           for (int s = 0; s < sources; ++s)
@@ -158,24 +156,20 @@ class SymmetricPivoting {
         rows.first = j / panel * panel;
         for_rows(target[0], {0, rows.first}, [&]<class V>(int64_t i) {
           const V scaled = splat<V>(inverse) * load<V>(source[0] + i);
-#pragma GCC unroll 4
-          for (int c = 0; c < columns; ++c)
+          EACH(c, columns)
             store(target[c] + i, fnma(splat<V>(source[0][j + c]), scaled, load<V>(target[c] + i)));
         });
       }
       for_rows(target[0], rows, [&]<class V>(int64_t i) {
         V x[sources], sum[columns];
         for (int s = 0; s < sources; ++s) x[s] = load<V>(source[s] + i);
-#pragma GCC unroll 4
-        for (int c = 0; c < columns; ++c) {
+        EACH(c, columns) {
           sum[c] = load<V>(target[c] + i);
           for (int s = 0; s < sources; ++s) sum[c] = fnma(splat<V>(factor[c][s]), x[s], sum[c]);
         }
-#pragma GCC unroll 4
-        for (int c = 0; c < columns; ++c) store(target[c] + i, sum[c]);
+        EACH(c, columns) store(target[c] + i, sum[c]);
       });
-#pragma GCC unroll 4
-      for (int c = 0; c < columns; ++c)
+      EACH(c, columns)
         for (int s = 0; s < sources; ++s) source[s][j + c] = factor[c][s];
     };
     constexpr Constant<group> together;

@@ -106,8 +106,7 @@ struct InTurn {
     int64_t i = begin[r];
     const int64_t last = end[r];
     for (; !singly && i + 4 <= last; i += 4)
-#pragma GCC unroll 4
-      for (int k = 0; k < 4; ++k) take(column[i + k], value[i + k]);
+      EACH(k, 4) take(column[i + k], value[i + k]);
 #pragma GCC unroll 1
     for (; i < last; ++i) take(column[i], value[i]);
   }
@@ -182,8 +181,7 @@ template <Complex T, class Int>
   if (row.count >= 4) {
     T sum[4] = {};
     for (; i + 4 <= row.count; i += 4)
-#pragma GCC unroll 4
-      for (int k = 0; k < 4; ++k) take(sum[k], i + k);
+      EACH(k, 4) take(sum[k], i + k);
     left = left + ((sum[0] + sum[2]) + (sum[1] + sum[3]));
   }
   for (; i < row.count; ++i) take(left, i);

@@ -18,12 +18,10 @@ template <bool lines_are_columns, class T, class Size, class Begin, class Each>
     typename S::V sum[1][S::regs] = {}, total[1][S::regs] = {}, old[1][S::regs];
     each([&](const Block<T, Size>& block, const T* x) __attribute__((always_inline)) {
       multiply_block<lines_are_columns, true>(block, r, Dense<const T>{x, 1, 1}, total);
-#pragma GCC unroll 4
-      for (int g = 0; g < S::regs; ++g) sum[0][g] = sum[0][g] + total[0][g];
+      EACH(g, S::regs) sum[0][g] = sum[0][g] + total[0][g];
     });
     load_rows(b + r, 0, size - r, old);
-#pragma GCC unroll 4
-    for (int g = 0; g < S::regs; ++g) sum[0][g] = begin(old[0][g]) - sum[0][g];
+    EACH(g, S::regs) sum[0][g] = begin(old[0][g]) - sum[0][g];
     store_rows(y + r, 0, size - r, sum);
   };
   for_rows_of<S::rows>(size, strip);
@@ -39,10 +37,8 @@ template <bool upper, class T, class Size>
   const int64_t size = a.size, down = by_columns ? 1 : size, across = by_columns ? size : 1;
   if constexpr (constant != 0 && constant <= largest_constant) {  // the next row waits for this one
     T left[constant];
-#pragma GCC unroll 8
-    for (int i = 0; i < constant; ++i) left[i] = x[i];
-#pragma GCC unroll 8
-    for (int i = 0; i < constant; ++i) {
+    EACH(i, constant) left[i] = x[i];
+    EACH(i, constant) {
       const int k = upper ? constant - 1 - i : i, first = upper ? 0 : k + 1;
       if (reciprocals) left[k] = mul(left[k], reciprocals[k]);
 #pragma GCC unroll 8
@@ -52,8 +48,7 @@ template <bool upper, class T, class Size>
                           : add_product<true>(left[j], element, -left[k]);
       }
     }
-#pragma GCC unroll 8
-    for (int i = 0; i < constant; ++i) x[i] = left[i];
+    EACH(i, constant) x[i] = left[i];
     return;
   }
   for (int64_t i = 0; i < size; ++i) {

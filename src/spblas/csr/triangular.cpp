@@ -97,8 +97,7 @@ template <class T, class Int>
         const V stored = load<V>(row.value), value = conjugated ? conj(stored) : stored;
         const V term = value_first ? scaled(scaled(value, splat<V>(alpha)), splat<V>(factor))
                                    : mul(value, splat<V>(factor));
-#pragma GCC unroll 4
-        for (int i = 0; i < V::lanes; ++i)
+        EACH(i, V::lanes)
           if (counted(row.column[i])) y[row.column[i]] = y[row.column[i]] + term[i];
       }
     }

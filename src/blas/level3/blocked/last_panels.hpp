@@ -83,8 +83,7 @@ template <class T, int h, int w, bool strict>
     ++a.step, ++b.step;
   };
   for (; k >= 4; k -= 4)
-#pragma GCC unroll 4
-    for (int q = 0; q < 4; ++q) take(q % 2);
+    EACH(q, 4) take(q % 2);
   two[0].add(two[1]);
   for (; k > 0; --k) take(0);
 

@@ -22,29 +22,26 @@ struct MatrixLines {
 template <int count, class T>
 inline void transpose_words(const T* source, int64_t from_line, char* out, int64_t from_word) {
   Vec<float, count> words[count];
-#pragma GCC unroll 8
-  for (int r = 0; r < count; ++r)
+  EACH(r, count)
     words[r] = load<Vec<float, count>>(reinterpret_cast<const float*>(source + r * from_line));
   transpose(words);
-#pragma GCC unroll 8
-  for (int p = 0; p < count; ++p) store(reinterpret_cast<float*>(out + p * from_word), words[p]);
+  EACH(p, count) store(reinterpret_cast<float*>(out + p * from_word), words[p]);
 }
 
 // The panel of `height` lines, from the given one on.
 template <class T>
-void pack_panel(int64_t depth, int64_t height, const MatrixLines<T>& lines, int64_t line, char* panel) {
+void pack_panel(int64_t depth, int64_t height, const MatrixLines<T>& lines, int64_t line,
+                char* panel) {
   constexpr int word = 4 / sizeof(T);
   const T* const first = lines.at(line, 0);
   const int64_t from_line = lines.from_line, from_depth = lines.from_depth;
   // `size` elements, from p on, of each of the lines [r, end): in one piece, as they will be read.
-  const auto copy = [&]<int size>(Constant<size>, int64_t p, int64_t r,
-                                  int64_t end) {
+  const auto copy = [&]<int size>(Constant<size>, int64_t p, int64_t r, int64_t end) {
     constexpr int bytes = size * sizeof(T);
     char* out = panel + p * height * sizeof(T) + r * bytes;
     for (const T* x = first + r * from_line + p * from_depth; r < end; ++r, x += from_line) {
       uint32_t group = 0;
-#pragma GCC unroll 4
-      for (int t = 0; t < size; ++t)
+      EACH(t, size)
         group |= uint32_t(std::make_unsigned_t<T>(x[t * from_depth])) << (8 * sizeof(T) * t);
       __builtin_memcpy(out, &group, bytes);
       out += bytes;

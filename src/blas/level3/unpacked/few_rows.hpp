@@ -48,8 +48,7 @@ template <std::floating_point T>
   int64_t l = 0;
   const auto take = [&]<int depth>(auto form) {
     Vec<T> factor[depth];
-#pragma GCC unroll 8
-    for (int t = 0; t < depth; ++t) factor[t] = splat<Vec<T>>(row[l + t]);
+    EACH(t, depth) factor[t] = splat<Vec<T>>(row[l + t]);
     sum = form(sum, factor, x + l);
     l += depth;
   };
