@@ -5,6 +5,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <optional>
 
 #include "kernel_api/poisson.hpp"
 #include "pde/handle.hpp"
@@ -125,6 +126,12 @@ struct Places {
   PdeRange tables[2], areas[2], second_areas[2];
 };
 
+// What a commit does: each digit of the caller's `state` is 0, or 9 to leave out a phase.
+struct Phases {
+  bool sets_up, folds, scales;
+};
+constexpr int64_t no_phase = 999;
+
 using Handles = void** [2];
 template <class T>
 using Boundary = const T* [6];  // values or slopes at the sides, in the order of PdeParams
@@ -172,22 +179,33 @@ struct Problem {
         return fail(codes[d]);
     return true;
   }
-  bool check_sides(bool for_set_up) {
-    if (shape.sphere) return true;
-    const bool box = shape.dims == 3;
-    if ((box || !for_set_up) && static_cast<uint64_t>(params.kind) >= (box ? 64 : 16))
-      return fail(shape.codes.kind);
+  bool check_grid() {
+    return check_sizes(shape.codes.sizes) &&
+           (!shape.circles || params.n[0] % 2 == 0 || fail(shape.codes.odd));
+  }
+  bool check_kind() {
+    return static_cast<uint64_t>(params.kind) < (shape.dims == 3 ? 64 : 16) ||
+           fail(shape.codes.kind);
+  }
+  bool check_sides() {
     for (int i = 0; i < 2 * shape.dims; ++i)
       if (params.sides[i] < dirichlet || params.sides[i] > periodic)
         return fail(shape.codes.sides[i]);
-    for (int d = 0; for_set_up && d < shape.dims; ++d)
+    return true;
+  }
+  bool check_description() {  // the kind of a rectangle is not read here
+    if ((shape.dims == 3 && !check_kind()) || !check_sides()) return false;
+    for (int d = 0; d < shape.dims; ++d)
       if (!axis(d).is_known()) return fail(shape.codes.pairs[d]);
     return true;
   }
 
   void commit(T* f, const Boundary<T>& boundary, const Handles& handles, const T* x_steps);
+  std::optional<Phases> phases() const;
   bool set_up(const Handles& handles);
+  bool measure_again();
   Places places() const;
+  bool make_transforms(const Handles& handles);
   bool make_transform(int i, void** handle);
   bool measure();
   bool write_tables();
@@ -216,37 +234,29 @@ struct Problem {
 };
 
 template <class T>
+std::optional<Phases> Problem<T>::phases() const {
+  const int64_t digits[] = {params.state % 10, params.state / 10 % 10, params.state / 100};
+  for (const int64_t digit : digits)
+    if (digit != 0 && digit != 9) return {};
+  return Phases{.sets_up = digits[0] == 0,
+                .folds = digits[1] == 0 && !shape.sphere,
+                .scales = digits[2] == 0 && !shape.own_steps};
+}
+
+template <class T>
 void Problem<T>::commit(T* f, const Boundary<T>& boundary, const Handles& handles,
                         const T* x_steps) {
-  const int64_t skips = params.state;  // 9 in the place of a phase
-  for (int64_t rest = skips; rest; rest /= 10)
-    if (skips > 999 || (rest % 10 != 0 && rest % 10 != 9))
-      return void(fail(shape.codes.state, out_of_order));
-  const bool sets_up = skips % 10 == 0, folds = skips / 10 % 10 == 0 && !shape.sphere,
-             scales = skips / 100 == 0 && !shape.own_steps;
+  const auto phases = this->phases();
+  if (!phases) return void(fail(shape.codes.state, out_of_order));
+  const auto [sets_up, folds, scales] = *phases;
   if (sets_up)
     for (void** const handle : handles)
       if (handle) *handle = nullptr;
-  if (skips != 999) {
-    if (!check_sizes(shape.codes.sizes)) return;
-    if (shape.circles && params.n[0] % 2) return void(fail(shape.codes.odd));
-  }
+  if (params.state != no_phase && !check_grid()) return;
   *status = running;
-  if (sets_up && !set_up(handles)) {
-    for (void** const handle : handles)
-      if (handle) release(handle);
-    return;
-  }
-  if (!sets_up && shape.circles) {  // are measured by every commit
-    const int64_t committed = params.tables[0].first;
-    if (!measure() || !write_tables()) return;
-    if (!committed) params.tables[0].first = 0;
-  }
-  if (scales) {
-    if (!sets_up && !(step[shape.solved] > 0)) return void(fail(shape.codes.no_step));
-    if (!scale_right_side(f)) return;
-  }
-  if (folds && !sets_up && !check_sides(false)) return;
+  if (!(sets_up ? set_up(handles) : measure_again())) return;
+  if (scales && !scale_right_side(f)) return;
+  if (folds && !sets_up && !(check_kind() && check_sides())) return;
   if (shape.own_steps) take_reciprocals(x_steps);
   if (folds) fold(f, boundary);
   end(sets_up && q < 0 ? warned : ok);
@@ -254,11 +264,22 @@ void Problem<T>::commit(T* f, const Boundary<T>& boundary, const Handles& handle
 
 template <class T>
 bool Problem<T>::set_up(const Handles& handles) {
-  if (!check_sides(true) || (!shape.sphere && !measure())) return false;
+  if (!shape.sphere && !(check_description() && measure())) return false;
   if (q < 0) report(shape.codes.negative_q);
-  for (int i = 0; i < shape.dims - 1; ++i)
-    if (!make_transform(i, handles[i])) return false;
-  return (!shape.sphere || measure()) && write_tables();
+  if (make_transforms(handles) && (!shape.sphere || measure()) && write_tables()) return true;
+  for (void** const handle : handles)
+    if (handle) release(handle);
+  return false;
+}
+
+// Whole circles take the lengths anew in every commit. That alone is no set-up.
+template <class T>
+bool Problem<T>::measure_again() {
+  if (!shape.circles) return true;
+  const int64_t committed = params.tables[0].first;
+  if (!measure() || !write_tables()) return false;
+  if (!committed) params.tables[0].first = 0;
+  return true;
 }
 
 // The reals: a table for each transformed axis, or one and the sines of the latitudes; then room
@@ -284,6 +305,13 @@ Places Problem<T>::places() const {
       p.second_areas[i] = {last, last};
   }
   return p;
+}
+
+template <class T>
+bool Problem<T>::make_transforms(const Handles& handles) {
+  for (int i = 0; i < shape.dims - 1; ++i)
+    if (!make_transform(i, handles[i])) return false;
+  return true;
 }
 
 // The integers describe a periodic axis by two transforms of half the length.
@@ -347,6 +375,7 @@ bool Problem<T>::write_tables() {
 
 template <class T>
 bool Problem<T>::scale_right_side(T* f) {
+  if (!(step[shape.solved] > 0)) return fail(shape.codes.no_step);
   if (shape.sphere && step[0] == 0) return fail(shape.codes.no_scaling, no_table);
   const T square = scale() * scale();
   const int64_t row = axis(0).count, rows = axis(1).count * axis(2).count;
