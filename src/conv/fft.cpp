@@ -1,4 +1,4 @@
-// Long sums as products of spectra. Lines and large images are cut into parts, each with the n - 1
+// Sums as products of spectra. Lines and large images are cut into parts, each with the n - 1
 // elements before it in every dimension; results are right from place n - 1 of a part on.
 
 #include <memory>

@@ -1,3 +1,7 @@
+// Sine and cosine transforms of a line. A commit keeps a Transform behind the caller's handle. Its
+// `run` goes to Trig (trig.hpp) for types 0 to 3, to Cosine4 (trig4.hpp) for the others; both turn
+// the line into waves that the Fourier transforms find (harmonics.hpp).
+
 #include "pde/trig.hpp"
 
 #include <cmath>
