@@ -30,7 +30,9 @@ class Trig {
   dft::Status make(Kind kind, int64_t n, dft::Memory& memory) {
     const bool first_kind = kind == Kind::sine1 || kind == Kind::cosine1;
     while (first_kind && n > (halvings_ ? 100 : 200)) {
-      if (one_line && n % 4 == 2) apart_ = distance_of_knots(n / 2);
+      // Where halving could go on, it takes more time than knots in short lines of floats only.
+      if (one_line && (n % 4 == 2 || (n % 4 == 0 && sizeof(T) == 4 && n < 5000)))
+        apart_ = distance_of_knots(n / 2);
       if (apart_ || n % (one_line ? 2 : 4)) break;
       n /= 2, ++halvings_;
     }
@@ -180,10 +182,10 @@ class Trig {
   }
   size_t both_bytes() const { return (n_ * sizeof(C) + 63) / 64 * 64; }
 
-  // With n / 2 odd, and apart_ one of its factors, every apart_-th odd result comes from a short
-  // transform of folded values. Sums begin at these knots, and run half way to the next.
+  // With apart_ an odd factor of n / 2, every apart_-th odd result comes from a short transform of
+  // folded values. Sums begin at these knots, and run half way to the next.
   static int64_t distance_of_knots(int64_t half) {
-    for (const int64_t apart : {9, 7, 5, 11, 13, 3})  // by digits and time
+    for (const int64_t apart : {9, 7, 5, 11, 13, 3, 17, 19, 23, 29, 31})  // by digits and time
       if (half % apart == 0) return apart;
     return 0;
   }
