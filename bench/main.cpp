@@ -127,9 +127,7 @@ Probe plain_copy(double bytes) {
   });
   const Probe loop = repeated(2.0 * half, [=] {
     for (size_t at = 0; at < half; at += step)
-#pragma GCC unroll 4
-      for (int i = 0; i < 4; ++i)
-        store(to + at + i * sizeof(V), load<V>(from + at + i * sizeof(V)));
+      EACH(i, 4) store(to + at + i * sizeof(V), load<V>(from + at + i * sizeof(V)));
     benchmark::ClobberMemory();
   });
   return library.amount / library.seconds > loop.amount / loop.seconds ? library : loop;
@@ -144,8 +142,7 @@ Probe plain_update(double bytes) {
   benchmark::DoNotOptimize(factor.v);
   return repeated(2.0 * size, [=] {
     for (size_t at = 0; at < size; at += step)
-#pragma GCC unroll 4
-      for (int i = 0; i < 4; ++i) {
+      EACH(i, 4) {
         char* p = block + at + i * sizeof(V);
         store(p, load<V>(p) * factor);
       }
@@ -160,8 +157,7 @@ Probe plain_read(double bytes) {
   return repeated(size, [=] {
     Vec<double> sum[8] = {};
     for (size_t at = 0; at < size; at += step)
-#pragma GCC unroll 8
-      for (int i = 0; i < 8; ++i) sum[i] += load<Vec<double>>(block + at + i * sizeof(Vec<double>));
+      EACH(i, 8) sum[i] += load<Vec<double>>(block + at + i * sizeof(Vec<double>));
     for (auto& s : sum) benchmark::DoNotOptimize(s.v);
   });
 }

@@ -28,9 +28,7 @@ void multiply_vector(JitGemmHandle<T>* h, const T* a, const T* x, T* y) {
   const auto multiply_rows = [&]<int count>(int64_t i) {
     T sum[count]{};
     for (int64_t l = 0; l < k; ++l)
-#pragma GCC unroll 4
-      for (int r = 0; r < count; ++r)
-        sum[r] = add_product<true>(sum[r], a[(i + r) * down + l * across], x[l]);
+      EACH(r, count) sum[r] = add_product<true>(sum[r], a[(i + r) * down + l * across], x[l]);
     for (int r = 0; r < count; ++r) y[i + r] = sum[r];
   };
   int64_t i = 0;

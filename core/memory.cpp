@@ -92,7 +92,7 @@ const int forks = pthread_atfork([] { drawer.lock(); }, unlock_drawer, unlock_dr
 void* allocate_afresh(size_t bytes, size_t alignment) {
   constexpr size_t page = 2 << 20, large = 4 << 20;
   if (bytes <= large || bytes > PTRDIFF_MAX) return std::aligned_alloc(alignment, bytes);
-  const size_t whole = (bytes + page - 1) / page * page;
+  const size_t whole = qel::round_up(bytes, page);
   void* const block = std::aligned_alloc(std::max(alignment, page), whole);
   if (block) madvise(block, whole, MADV_HUGEPAGE);
   return block;
@@ -119,7 +119,7 @@ void release(void* block) {
 // No bytes, no block: callers must not take that for a refusal.
 QEL_EXPORT void* qel_serv_allocate(size_t bytes, size_t alignment) {
   if (refused() || !bytes) return nullptr;
-  const size_t rounded = (bytes + alignment - 1) / alignment * alignment;
+  const size_t rounded = qel::round_up(bytes, alignment);
   void* const block = rounded < bytes ? nullptr : allocate(rounded, alignment);
   live_blocks += block != nullptr;
   return block;

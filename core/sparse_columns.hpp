@@ -22,10 +22,8 @@ struct SolveColumns : System<T, Int> {
   void operator()() const {
     if (shape.by_columns)
       solve_by_columns();
-    else if (m.block_size == 1)
-      solve_rows(std::integral_constant<int64_t, 1>{});
     else
-      solve_rows(int64_t{m.block_size});
+      with_size<1, 1>(m.block_size, [this](auto size) { solve_rows(size); });
   }
 
  private:
@@ -59,8 +57,7 @@ struct SolveColumns : System<T, Int> {
   }
   template <int regs>
   [[gnu::always_inline]] static void store_quotient(V (&left)[regs], const T* d, T* to) {
-#pragma GCC unroll 4
-    for (int g = 0; g < regs; ++g) {
+    EACH(g, regs) {
       if (d) left[g] = divided_by(left[g], *d);
       store(to + g * V::lanes, left[g]);
     }
@@ -75,7 +72,7 @@ struct SolveColumns : System<T, Int> {
                             : shape.upper  ? this->template side<true>(r)
                                            : this->template side<false>(r);
       const bool by_elements = !shape.whole && (!shape.unit || rows.has_diagonal(r));
-      const T* const own = by_elements ? values + rows.at.data[r] * size * size : nullptr;
+      const T* const own = by_elements ? values + int64_t{rows.at.data[r]} * size * size : nullptr;
       for (int64_t i = 0; i < size; ++i)
         solve_line(size, r, shape.upper ? size - 1 - i : i, entries, own);
       if (shape.whole && !shape.unit) divide_by_block(r);
@@ -93,17 +90,14 @@ struct SolveColumns : System<T, Int> {
       constexpr int regs = width;
       V left[regs];
       const T* const right = &b(r * size + i, j);
-#pragma GCC unroll 4
-      for (int g = 0; g < regs; ++g) left[g] = mul(splat<V>(alpha), load<V>(right + g * V::lanes));
+      EACH(g, regs) left[g] = mul(splat<V>(alpha), load<V>(right + g * V::lanes));
       const auto take = [&](const T* block, int64_t c, int64_t from, int64_t to)
           __attribute__((always_inline)) {
         for (int64_t k = from; k < to; ++k) {
           const int64_t e = shape.upper ? from + to - 1 - k : k;
           const V a = splat<V>(element(block[i * down + e * across]));
           const T* const found = &x(c * size + e, j);
-#pragma GCC unroll 4
-          for (int g = 0; g < regs; ++g)
-            left[g] = subtracted(left[g], a, load<V>(found + g * V::lanes));
+          EACH(g, regs) left[g] = subtracted(left[g], a, load<V>(found + g * V::lanes));
         }
       };
       for (int64_t k = entries.from; k < entries.to; ++k) {
@@ -147,15 +141,13 @@ struct SolveColumns : System<T, Int> {
         constexpr int regs = width;
         V found[regs];
         T* const own = &x(c, j);
-#pragma GCC unroll 4
-        for (int g = 0; g < regs; ++g) found[g] = load<V>(own + g * V::lanes);
+        EACH(g, regs) found[g] = load<V>(own + g * V::lanes);
         store_quotient(found, shape.unit ? nullptr : &d, own);
         for (int64_t i = from; i < to; ++i) {
           const int64_t p = shape.upper ? from + to - 1 - i : i;
           T* const later = &x(column[p] - m.index_base, j);
           const V a = splat<V>(element(values[p]));
-#pragma GCC unroll 4
-          for (int g = 0; g < regs; ++g)
+          EACH(g, regs)
             store(later + g * V::lanes, subtracted(load<V>(later + g * V::lanes), a, found[g]));
         }
       });

@@ -1,16 +1,15 @@
 #pragma once
 
-#include <cstdint>
-#include <type_traits>
+#include "base/types.hpp"
 
 namespace qel {
 
-// Calls work(std::integral_constant<int, value>{}) when low <= value <= high: a run-time size
-// becomes a template argument.
+// Calls work(Constant<value>{}) when low <= value <= high: a run-time size becomes a template
+// argument.
 template <int low, int high, class Work>
 inline void with_constant(std::int64_t value, const Work& work) {
   if constexpr (low <= high) {
-    if (value == low) return work(std::integral_constant<int, low>{});
+    if (value == low) return work(Constant<low>{});
     with_constant<low + 1, high>(value, work);
   }
 }
@@ -26,6 +25,6 @@ inline void with_size(std::int64_t size, const Work& work) {
 template <class Size>
 inline constexpr int constant_size = 0;
 template <int n>
-inline constexpr int constant_size<std::integral_constant<int, n>> = n;
+inline constexpr int constant_size<Constant<n>> = n;
 
 }  // namespace qel

@@ -65,7 +65,7 @@ class Spectrum : public Transforms {
       if (const auto status = make_line(n[d], memory_, &line_[d])) return status;
       work_bytes = std::max(work_bytes, line_[d].work_bytes);
     }
-    work_bytes = (work_bytes + 63) / 64 * 64;
+    work_bytes = whole_lines(work_bytes);
     return dft::ok;
   }
   // `work` has work_bytes for each part.

@@ -116,8 +116,7 @@ struct Line {
       for (V& x : s) x = V{};
     }
     [[gnu::always_inline]] inline void add(const Sums& o) {
-#pragma GCC unroll 8
-      for (int g = 0; g < G; ++g) s[g] = s[g] + o.s[g];
+      EACH(g, G) s[g] = s[g] + o.s[g];
     }
   };
   const Row<T>& a;
@@ -132,13 +131,10 @@ struct Line {
   [[gnu::always_inline]] inline void apart(Sums& r, int64_t j) const {
     constexpr int vectors = lanes / L;
     decltype(spread<T>(a.u[0])) t[count];
-#pragma GCC unroll 4
-    for (int i = 0; i < count; ++i) t[i] = spread<T>(a.u[j + i * lanes]);
-#pragma GCC unroll 32
-    for (int at = 0; at < G + vectors * (count - 1); ++at) {
+    EACH(i, count) t[i] = spread<T>(a.u[j + i * lanes]);
+    EACH(at, G + vectors * (count - 1)) {
       const V x = load<V>(v + j + at * L);
-#pragma GCC unroll 4
-      for (int i = 0; i < count; ++i)
+      EACH(i, count)
         if (const int g = at - vectors * i; g >= 0 && g < G) r.s[g] = add_term(r.s[g], t[i], x);
     }
   }
@@ -146,8 +142,7 @@ struct Line {
   [[gnu::noinline]] void border(Sums& r, int64_t& j, int64_t to) const {
     for (; j < to; j += step) {
       const auto t = spread<T>(a.u[j]);
-#pragma GCC unroll 8
-      for (int g = 0; g < G; ++g)
+      EACH(g, G)
         at_border<V>(
             a.v, a.p + k + j + g * L, a.m, [&](V x, auto keep) __attribute__((always_inline)) {
               r.s[g] = keep(add_term(r.s[g], t, x), r.s[g]);
@@ -190,8 +185,7 @@ struct Line {
     else
       r.clear();
     chain<1>(r, whole, a.n);
-#pragma GCC unroll 8
-    for (int g = 0; g < G; ++g) store(z + g * L, r.s[g]);
+    EACH(g, G) store(z + g * L, r.s[g]);
   }
 };
 template <int G, bool inner, class T>
@@ -242,42 +236,33 @@ template <int count, class T>
   const Reach reach(a, k, G * L);
   v += a.p + k;
   V s[count][G];
-#pragma GCC unroll 4
-  for (int r = 0; r < count; ++r)
-#pragma GCC unroll 2
-    for (int g = 0; g < G; ++g) s[r][g] = load<V>(sums + r * block_width<T> + g * L);
+  EACH(r, count)
+    EACH(g, G) s[r][g] = load<V>(sums + r * block_width<T> + g * L);
   for (; rows > 0; --rows, u += a.taps, v += a.elements) {
     int64_t j = reach.some;
     const auto border = [&](int64_t to) __attribute__((always_inline)) {
       for (; j < to; ++j)
-#pragma GCC unroll 2
-        for (int g = 0; g < G; ++g)
+        EACH(g, G)
           at_border<V>(
               v - a.p - k, a.p + k + j + g * L,
               a.m, [&](V x, auto keep) __attribute__((always_inline)) {
-#pragma GCC unroll 4
-                for (int r = 0; r < count; ++r)
+                EACH(r, count)
                   s[r][g] = keep(add_term(s[r][g], spread<T>(u[j - r * up]), x), s[r][g]);
               });
     };
     border(reach.all);
     for (; j < reach.all_end; ++j) {
       V x[G];
-#pragma GCC unroll 2
-      for (int g = 0; g < G; ++g) x[g] = load<V>(v + j + g * L);
-#pragma GCC unroll 4
-      for (int r = 0; r < count; ++r) {
+      EACH(g, G) x[g] = load<V>(v + j + g * L);
+      EACH(r, count) {
         const auto t = spread<T>(u[j - r * up]);
-#pragma GCC unroll 2
-        for (int g = 0; g < G; ++g) s[r][g] = add_term(s[r][g], t, x[g]);
+        EACH(g, G) s[r][g] = add_term(s[r][g], t, x[g]);
       }
     }
     border(reach.some_end);
   }
-#pragma GCC unroll 4
-  for (int r = 0; r < count; ++r)
-#pragma GCC unroll 2
-    for (int g = 0; g < G; ++g) store(sums + r * block_width<T> + g * L, s[r][g]);
+  EACH(r, count)
+    EACH(g, G) store(sums + r * block_width<T> + g * L, s[r][g]);
 }
 template <int count, class T>
 void add_rows(T* sums, const Plane<T>& a, const Tap<T>* u, const T* v, int64_t rows, int64_t k,

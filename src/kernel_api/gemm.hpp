@@ -3,8 +3,8 @@
 // GEMM and its relatives beyond what level3.hpp declares, with the routines through which the core
 // library prepares blocked calls of its own.
 
-#include "blas/level3/blocked/records.hpp"
 #include "kernel_api/function.hpp"
+#include "kernel_api/gemm_records.hpp"
 
 #define GEMM_FAMILY(p, T)                                                                          \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##gemmt, const char* uplo, const char* transa,       \

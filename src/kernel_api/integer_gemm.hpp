@@ -3,8 +3,8 @@
 // Products of 16-bit integers, and of signed with unsigned 8-bit integers, with 32-bit results; and
 // how the core library prepares blocked calls of its own.
 
-#include "blas/level3/narrow/integer_records.hpp"
 #include "kernel_api/function.hpp"
+#include "kernel_api/integer_records.hpp"
 
 // C := alpha * (op(A) + ao) * (op(B) + bo) + beta * C + co; offsetc says what co holds: 'F' one
 // value, 'R' one for each column, 'C' one for each row.

@@ -1,10 +1,10 @@
 #pragma once
 
-// Generated GEMM kernels (core_api/jit.hpp): made for one problem, fetched from their handle, and
+// Generated GEMM kernels (jit_records.hpp): made for one problem, fetched from their handle, and
 // called with the three matrices. The last form is GEMM through the cache of such kernels.
 
-#include "core_api/jit.hpp"
 #include "kernel_api/function.hpp"
+#include "kernel_api/jit_records.hpp"
 
 // The first character of transa may be 'O', 'U' or 'V' for 'N', 'T' or 'C' with row-major matrices;
 // the second form has the layout, 'C' or 'R', apart.

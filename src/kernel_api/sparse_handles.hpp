@@ -61,7 +61,8 @@ QEL_SPARSE_SDCZ(VALUES)
 
 // ---- one routine for all types ----
 
-// A use of the matrix that `optimize` prepares for, and how often it is expected.
+// A use of the matrix that `optimize` prepares for, and how often it is expected. For ten products
+// with a vector or more the matrix is also stored in the form that is fastest for them.
 #define QEL_SPARSE_HINT(Int)                                                                 \
   QEL_SPARSE_HANDLE(Int)                                                                     \
   a, qel::sparse::SparseOp operation, const qel::sparse::SparseMatrixDescriptor *descriptor, \

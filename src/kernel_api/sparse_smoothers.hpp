@@ -4,8 +4,8 @@
 // but what is said here, and a zero on the diagonal gives what IEEE arithmetic makes of it. Whoever
 // needs one declares it, as with products.
 
-#include "core_api/jit.hpp"
 #include "kernel_api/function.hpp"
+#include "kernel_api/jit_records.hpp"
 #include "kernel_api/sparse.hpp"
 
 namespace qel::sparse {

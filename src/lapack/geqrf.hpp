@@ -54,8 +54,7 @@ template <int columns, class T>
 inline void add_multiples(int64_t n, const T* v, const T* factor, T* b, int64_t lda) {
   const auto add = [&]<class V>(int64_t i) {
     const V x = load<V>(v + i);
-#pragma GCC unroll 8
-    for (int c = 0; c < columns; ++c) {
+    EACH(c, columns) {
       T* const target = b + c * lda + i;
       const V y = load<V>(target), t = splat<V>(factor[c]);
       if constexpr (Complex<T>)

@@ -111,7 +111,7 @@ void lu_without_pivots(int64_t m, int64_t n, T* a, int64_t lda, int64_t& info) {
 // The same for squares of orders 2 to 5, where every element is formed once: the products that it
 // gathers are summed first.
 template <class T, int n>
-void lu_without_pivots(std::integral_constant<int, n>, T* a, int64_t lda, int64_t& info) {
+void lu_without_pivots(Constant<n>, T* a, int64_t lda, int64_t& info) {
   if (is_zero(a[0])) {
     info = 1;
     if (n == 2) return;

@@ -148,15 +148,14 @@ template <class Rounding, class T>
     std::copy_n(column, j, old);
     column[j] = Rounding::reciprocal(column[j]);
     const V inverse = splat<V>(column[j]);
-    in_pieces<T>(j, n, [&]<int P>(std::integral_constant<int, P>, auto at) {
+    in_pieces<T>(j, n, [&]<int P>(Constant<P>, auto at) {
       V sum[P] = {};
       int64_t k = at(0);
 #pragma GCC unroll 5
       for (int q = 0; q <= P; ++q)  // row k is in register q, or behind all
         for (const int64_t end = q < P ? std::min(at(q) + step, j) : j; k < end; ++k) {
           const V factor = splat<V>(old[k]), diagonal = splat<V>(a[k * (lda + 1)]);
-#pragma GCC unroll 4
-          for (int p = 0; p < P; ++p) {
+          EACH(p, P) {
             const V other = load<V>(a + k * lda + at(p));
             if (p < q) {
               sum[p] = Rounding::add(sum[p], factor, other);
@@ -168,8 +167,7 @@ template <class Rounding, class T>
             }
           }
         }
-#pragma GCC unroll 4
-      for (int p = 0; p < P; ++p)
+      EACH(p, P)
         store_partial(column + at(p), Rounding::negated_product(sum[p], inverse), j - at(p));
     });
   }
@@ -177,20 +175,17 @@ template <class Rounding, class T>
   for (int64_t j = n - 2; j >= 0; --j) {
     T* const column = a + j * lda;
     std::copy_n(column, n, old);
-    in_pieces<T>(n, n, [&]<int P>(std::integral_constant<int, P>, auto at) {
+    in_pieces<T>(n, n, [&]<int P>(Constant<P>, auto at) {
       V sum[P];
       // Only a later piece can reach back to rows that are done; the copy was just written.
       const T* const start = at(0) == 0 ? column : old;
-#pragma GCC unroll 4
-      for (int p = 0; p < P; ++p)
+      EACH(p, P)
         sum[p] =
             select(first(std::clamp<int64_t>(j + 1 - at(p), 0, step)), load<V>(start + at(p)), V{});
       for (int64_t k = j + 1; k < n; ++k)
-#pragma GCC unroll 4
-        for (int p = 0; p < P; ++p)
+        EACH(p, P)
           sum[p] = Rounding::subtract(sum[p], splat<V>(old[k]), load<V>(a + k * lda + at(p)));
-#pragma GCC unroll 4
-      for (int p = 0; p < P; ++p) store(column + at(p), sum[p]);
+      EACH(p, P) store(column + at(p), sum[p]);
     });
   }
   exchange_columns(n, a, lda, ipiv);
@@ -216,8 +211,7 @@ int64_t invert_small(T* a, int64_t lda, const int64_t* ipiv) {
         x[j][p] = select(x.before(k, p), Rounding::add(x[j][p], factor, x[k][p]),
                          select(x.before(k + 1, p), Rounding::product(factor, x[k][p]), x[j][p]));
     }
-#pragma GCC unroll 4
-    for (int p = 0; p < parts; ++p)
+    EACH(p, parts)
       x[j][p] = select(x.before(j, p), Rounding::negated_product(x[j][p], inverse),
                        select(x.before(j + 1, p), inverse, V{}));
   }
@@ -225,9 +219,7 @@ int64_t invert_small(T* a, int64_t lda, const int64_t* ipiv) {
   for (int j = n - 2; j >= 0; --j)
 #pragma GCC unroll 10
     for (int k = j + 1; k < n; ++k)
-#pragma GCC unroll 4
-      for (int p = 0; p < parts; ++p)
-        x[j][p] = Rounding::subtract(x[j][p], splat<V>(a[j * lda + k]), x[k][p]);
+      EACH(p, parts) x[j][p] = Rounding::subtract(x[j][p], splat<V>(a[j * lda + k]), x[k][p]);
   x.store_to(a, lda);
   exchange_columns(n, a, lda, ipiv);
   return 0;
@@ -245,7 +237,7 @@ template <class Rounding, class T>
   std::fill_n(x[0], n * parts, V{});
   // inv(U): a column that is ready joins all behind it.
   for (int64_t k = 0; k < n; ++k)
-    with_constant<0, parts - 1>(k / lanes, [&]<int last>(std::integral_constant<int, last>) {
+    with_constant<0, parts - 1>(k / lanes, [&]<int last>(Constant<last>) {
       const V inverse = splat<V>(Rounding::reciprocal(a[k * (lda + 1)]));
       const auto above = before(k, last), begun = before(k + 1, last);
       V ready[last + 1];
@@ -269,15 +261,10 @@ template <class Rounding, class T>
   // inv(U) * inv(L), from the right.
   for (int64_t j = n - 1; j >= 0; --j) {
     V sum[parts];
-#pragma GCC unroll 4
-    for (int p = 0; p < parts; ++p)
-      sum[p] = select(before(j + 1 < n ? j + 1 : most, p), x[j][p], V{});
+    EACH(p, parts) sum[p] = select(before(j + 1 < n ? j + 1 : most, p), x[j][p], V{});
     for (int64_t k = j + 1; k < n; ++k)
-#pragma GCC unroll 4
-      for (int p = 0; p < parts; ++p)
-        sum[p] = Rounding::subtract(sum[p], splat<V>(a[j * lda + k]), x[k][p]);
-#pragma GCC unroll 4
-    for (int p = 0; p < parts; ++p) {
+      EACH(p, parts) sum[p] = Rounding::subtract(sum[p], splat<V>(a[j * lda + k]), x[k][p]);
+    EACH(p, parts) {
       x[j][p] = sum[p];
       if (p * lanes < n) store_partial(a + j * lda + p * lanes, sum[p], n - p * lanes);
     }

@@ -29,9 +29,7 @@ template <int partial, bool in_registers, bool conjugated, class T, class E>
     if constexpr (in_registers || !std::same_as<E, T>) {
       E sums[partial] = {};
       for (int64_t k = 0; k < whole; k += partial)
-#pragma GCC unroll 8
-        for (int l = 0; l < partial; ++l)
-          sums[l] = add_product<true>(sums[l], splat<E>(factor(a[k + l])), x[k + l]);
+        EACH(l, partial) sums[l] = add_product<true>(sums[l], splat<E>(factor(a[k + l])), x[k + l]);
       // One column has the sums in registers, which are added as neighbours: (0+1)+(2+3).
       constexpr bool in_pairs = std::same_as<T, ComplexDouble> && !in_registers;
 #pragma GCC unroll 3

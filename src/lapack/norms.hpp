@@ -177,8 +177,7 @@ Real<T> largest_element(const Shape& shape) {
   for (int64_t j = 0; j < shape.n; ++j) {
     auto [a, i, end] = shape(j);
     for (; end - i >= 4 * width; i += 4 * width)
-#pragma GCC unroll 4
-      for (int v = 0; v < 4; ++v) measure(vectors[v], a + i + v * width);
+      EACH(v, 4) measure(vectors[v], a + i + v * width);
     for (; end - i >= width; i += width) measure(vectors[0], a + i);
     for (; i < end; ++i) measure(rest, a + i);
     if constexpr (Shape::symmetric) {
@@ -229,8 +228,7 @@ Real<T> column_sum(int64_t n, const T* a) {
     V sum[accumulators] = {};
     int64_t i = 0;
     for (; n - i >= accumulators * width; i += accumulators * width)
-#pragma GCC unroll 8
-      for (int v = 0; v < accumulators; ++v) sum[v] += moduli<V>(a + i + v * width);
+      EACH(v, accumulators) sum[v] += moduli<V>(a + i + v * width);
     V total = sum_pairs<accumulators>(sum);
     for (; n - i >= width; i += width) total += moduli<V>(a + i);
     R rest = 0;
@@ -253,8 +251,7 @@ void add_to_rows(int64_t m, const T* a, int64_t lda, Real<T>* work) {
   int64_t i = 0;
   for (; m - i >= V::lanes; i += V::lanes) {
     V sum = load<V>(work + i);
-#pragma GCC unroll 4
-    for (int j = 0; j < columns; ++j) sum += moduli<V>(a + j * lda + i);
+    EACH(j, columns) sum += moduli<V>(a + j * lda + i);
     store(work + i, sum);
   }
   for (; i < m; ++i)

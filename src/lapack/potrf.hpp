@@ -116,8 +116,7 @@ class Cholesky {
     for (int t = 0; t < tiles; ++t) load_tile<whole>(i + t * width, p, x[t]);
     reduce<whole>(i, p, x);
     for (int t = 0; t < tiles; ++t) {
-#pragma GCC unroll 8
-      for (int j = 0; j < width; ++j) finish_column(j, x[t]);
+      EACH(j, width) finish_column(j, x[t]);
       store_tile(i + t * width, p, x[t], columns);
     }
   }
@@ -136,12 +135,9 @@ class Cholesky {
     for (; k < p; k += step) {
       V other[tiles][step];
       for (int t = 0; t < tiles; ++t) load_tile<whole>(i + t * width, k, other[t]);
-#pragma GCC unroll 8
-      for (int s = 0; s < step; ++s)
-#pragma GCC unroll 8
-        for (int r = 0; r < width; ++r)
-#pragma GCC unroll 8
-          for (int t = 0; t < tiles; ++t)
+      EACH(s, step)
+        EACH(r, width)
+          EACH(t, tiles)
             sum[t][r] = subtract(sum[t][r], other[t][s], row[r][(k + s) * (upper ? 1 : lda_)]);
     }
     std::memcpy(&x, &sum, sizeof x);
@@ -160,16 +156,13 @@ class Cholesky {
     const T* row[width];
     for (int r = 0; r < width; ++r) row[r] = at(std::min(p + r, n_ - 1), 0);
     V total[width];
-#pragma GCC unroll 8
-    for (int s = 0; s < width; ++s) {
+    EACH(s, width) {
       const T* const column = at(std::min(i + s, n_ - 1), 0);
       V sum[groups][width] = {};
       for (int64_t k = 0; k < terms; k += step)
-#pragma GCC unroll 2
-        for (int g = 0; g < groups; ++g) {
+        EACH(g, groups) {
           const V y = load<V>(column + k + g * width);
-#pragma GCC unroll 8
-          for (int r = 0; r < width; ++r) {
+          EACH(r, width) {
             const V z = load<V>(row[r] + k + g * width);
             if constexpr (Complex<T>)
               sum[g][r] = add_term<false>(sum[g][r], ConjugateProduct<V>{y, z});
@@ -182,8 +175,7 @@ class Cholesky {
       transpose(sum[0]);
 #pragma GCC unroll 4
       for (int half = width / 2; half > 0; half /= 2)
-#pragma GCC unroll 4
-        for (int l = 0; l < half; ++l) sum[0][l] += sum[0][l + half];
+        EACH(l, half) sum[0][l] += sum[0][l + half];
       total[s] = sum[0][0];
     }
     transpose(total);
@@ -236,19 +228,15 @@ class Cholesky {
   int64_t factor_block(int64_t p) {
     const int64_t columns = std::min<int64_t>(width, n_ - p);
     T square[width][width];  // by columns
-#pragma GCC unroll 8
-    for (int j = 0; j < width; ++j)
-#pragma GCC unroll 8
-      for (int i = 0; i < width; ++i)
-        square[j][i] = j <= i && i < columns ? *at(p + i, p + j) : T{};
+    EACH(j, width)
+      EACH(i, width) square[j][i] = j <= i && i < columns ? *at(p + i, p + j) : T{};
     if (p > 0) {
       V x[1][width];
       for (int j = 0; j < width; ++j) x[0][j] = load<V>(square[j]);
       upper ? reduce<true>(p, p, x) : reduce<false>(p, p, x);
       for (int j = 0; j < width; ++j) store(square[j], x[0][j]);
     }
-#pragma GCC unroll 8
-    for (int j = 0; j < width; ++j) {
+    EACH(j, width) {
       if (j == columns) break;
       factor_[j] = 1;
       R size = real_part(square[j][j]);
@@ -321,7 +309,7 @@ template <class T, Uplo uplo, PivotTest test, int64_t n>
 // a[i * down + j * right]; with the steps exchanged it is the upper one, whose elements take part
 // in the same products.
 template <class T, Uplo uplo, PivotTest test, int n>
-int64_t factor_fixed(std::integral_constant<int, n>, T* a, int64_t down, int64_t right) {
+int64_t factor_fixed(Constant<n>, T* a, int64_t down, int64_t right) {
   T x[n][n];
 #pragma GCC unroll 12
   for (int64_t i = 0; i < n; ++i)

@@ -42,8 +42,7 @@ void reflect_rows(const ReflectorPair<T>& h, T* a, int64_t lda) {
   const T *const first = h.first, *const second = h.second;
   const auto row = [=](int64_t column, int v) { return a + column * lda + v * V::lanes; };
   const auto each = [](auto work) {
-#pragma GCC unroll 6
-    for (int v = 0; v < vectors; ++v) work(v);
+    EACH(v, vectors) work(v);
   };
 
   V sum1[vectors], sum2[vectors];
@@ -202,17 +201,17 @@ void reflect_pairwise(int64_t m, int64_t n, const T* v, int64_t ldv, T* a, int64
   const ReflectorPair<T> h{n, v, second, detail::coupling(n, v, second)};
   constexpr int64_t width = Vec<T>::lanes;
   int64_t i = 0;
-  const auto take = [&]<int vectors>(std::integral_constant<int, vectors>) {
+  const auto take = [&]<int vectors>(Constant<vectors>) {
     for (; m - i >= vectors * width; i += vectors * width)
       detail::reflect_rows<vectors>(h, a + i, lda);
   };
   if constexpr (Complex<T>) {
-    take(std::integral_constant<int, 4>{});
-    take(std::integral_constant<int, 2>{});
+    take(Constant<4>{});
+    take(Constant<2>{});
   } else {
-    take(std::integral_constant<int, 6>{});
-    take(std::integral_constant<int, 4>{});
-    take(std::integral_constant<int, 1>{});
+    take(Constant<6>{});
+    take(Constant<4>{});
+    take(Constant<1>{});
   }
   for (; i < m; ++i) detail::reflect_row(h, a + i, lda);
 }

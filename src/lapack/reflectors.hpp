@@ -115,22 +115,19 @@ int64_t reflect(const Reflector<T, order>& h, T* c, int64_t ldc, int64_t count) 
     if constexpr (side == Side::left)
       load_columns(c + i * ldc, ldc, x);
     else
-#pragma GCC unroll 10
-      for (int l = 0; l < order; ++l) x[l] = load<V>(c + l * ldc + i);
+      EACH(l, order) x[l] = load<V>(c + l * ldc + i);
 
     if constexpr (order == 1) {
       x[0] = mul(t[0], x[0]);
     } else {
       const V sum = sum_of_products<T>(v, x);
-#pragma GCC unroll 10
-      for (int l = 0; l < order; ++l) x[l] = add_product<true>(x[l], t[l], sum);
+      EACH(l, order) x[l] = add_product<true>(x[l], t[l], sum);
     }
 
     if constexpr (side == Side::left)
       store_columns(c + i * ldc, ldc, x);
     else
-#pragma GCC unroll 10
-      for (int l = 0; l < order; ++l) store(c + l * ldc + i, x[l]);
+      EACH(l, order) store(c + l * ldc + i, x[l]);
   }
   return i;
 }
@@ -166,13 +163,11 @@ void apply_reflector(Side side, int64_t m, int64_t n, const T* v, T tau, T* c, i
     gemv(op, &m, &n, &one, c, &ldc, v, &adjacent, &zero, work, &adjacent);
     ger(&m, &n, &factor, left ? v : work, &adjacent, left ? work : v, &adjacent, c, &ldc);
   } else if (left) {
-    with_constant<1, largest_left>(order, [=]<int k>(std::integral_constant<int, k>) {
-      detail::reflect<Side::left, k>(v, tau, c, ldc, n);
-    });
+    with_constant<1, largest_left>(
+        order, [=]<int k>(Constant<k>) { detail::reflect<Side::left, k>(v, tau, c, ldc, n); });
   } else {
-    with_constant<1, largest_right>(order, [=]<int k>(std::integral_constant<int, k>) {
-      detail::reflect<Side::right, k>(v, tau, c, ldc, m);
-    });
+    with_constant<1, largest_right>(
+        order, [=]<int k>(Constant<k>) { detail::reflect<Side::right, k>(v, tau, c, ldc, m); });
   }
 }
 

@@ -54,8 +54,7 @@ struct Sweep {
   [[gnu::always_inline]] void rotate(T* column, int64_t k, V& kept) const {
     V row[rows];
     load_columns(column + k + keeps_x, lda, row);
-#pragma GCC unroll 8
-    for (int r = 0; r < rows; ++r) {
+    EACH(r, rows) {
       const int i = forward ? r : rows - 1 - r;
       const V cosine = splat_parts<V, T>(c[k + i]), sine = splat_parts<V, T>(s[k + i]);
       const V x = keeps_x ? kept : row[i], y = keeps_x ? row[i] : kept;
@@ -76,21 +75,18 @@ struct Sweep {
     const int64_t from = keeps_x ? 0 : rotations;
     const int64_t to = changes_row ? rotations - from : from;
     V kept[vectors][1];
-#pragma GCC unroll 4
-    for (int v = 0; v < vectors; ++v) load_columns(first + v * width * lda + from, lda, kept[v]);
+    EACH(v, vectors) load_columns(first + v * width * lda + from, lda, kept[v]);
     int64_t done = 0;
-    const auto rotate_all = [&]<int rows>(std::integral_constant<int, rows>) {
+    const auto rotate_all = [&]<int rows>(Constant<rows>) {
       for (; own.rotations - done >= rows; done += rows)
-#pragma GCC unroll 4
-        for (int v = 0; v < vectors; ++v)
+        EACH(v, vectors)
           own.template rotate<rounding, rows>(first + v * width * own.lda,
                                               forward ? done : own.rotations - done - rows,
                                               kept[v][0]);
     };
-    rotate_all(std::integral_constant<int, width>{});
-    if constexpr (width > 1) rotate_all(std::integral_constant<int, 1>{});
-#pragma GCC unroll 4
-    for (int v = 0; v < vectors; ++v) store_columns(first + v * width * lda + to, lda, kept[v]);
+    rotate_all(Constant<width>{});
+    if constexpr (width > 1) rotate_all(Constant<1>{});
+    EACH(v, vectors) store_columns(first + v * width * lda + to, lda, kept[v]);
   }
 };
 

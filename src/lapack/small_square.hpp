@@ -22,18 +22,13 @@ class SmallSquare {
   }
 
   [[gnu::always_inline]] SmallSquare(const T* a, int64_t lda) {
-#pragma GCC unroll 10
-    for (int j = 0; j < n; ++j)
-#pragma GCC unroll 4
-      for (int p = 0; p < parts; ++p)
+    EACH(j, n)
+      EACH(p, parts)
         x_[j][p] = load_partial<V>(a + j * lda + p * lanes, std::min(lanes, n - p * lanes));
   }
   [[gnu::always_inline]] void store_to(T* a, int64_t lda) const {
-#pragma GCC unroll 10
-    for (int j = 0; j < n; ++j)
-#pragma GCC unroll 4
-      for (int p = 0; p < parts; ++p)
-        store_partial(a + j * lda + p * lanes, x_[j][p], n - p * lanes);
+    EACH(j, n)
+      EACH(p, parts) store_partial(a + j * lda + p * lanes, x_[j][p], n - p * lanes);
   }
 
   V* operator[](int column) { return x_[column]; }

@@ -142,13 +142,11 @@ class SymmetricPivoting {
     constexpr int64_t panel = sizeof(R) == 8 ? 8 : 4;
     const int64_t in_panels =
         upper && sources == 1 && !std::isinf(inverse) ? rest.size() / panel * panel : 0;
-    const auto update = [&]<int columns>(std::integral_constant<int, columns>, int64_t j) {
+    const auto update = [&]<int columns>(Constant<columns>, int64_t j) {
       R* target[columns];
       R factor[columns][sources];
-#pragma GCC unroll 4
-      for (int c = 0; c < columns; ++c) target[c] = column(j + c), factors(j + c, factor[c]);
-#pragma GCC unroll 4
-      for (int c = 0; c < columns; ++c)
+      EACH(c, columns) target[c] = column(j + c), factors(j + c, factor[c]);
+      EACH(c, columns)
 #pragma GCC unroll 4
         for (int i = upper ? 0 : c; i < (upper ? c + 1 : columns); ++i)
           for (int s = 0; s < sources; ++s)
@@ -158,28 +156,24 @@ class SymmetricPivoting {
         rows.first = j / panel * panel;
         for_rows(target[0], {0, rows.first}, [&]<class V>(int64_t i) {
           const V scaled = splat<V>(inverse) * load<V>(source[0] + i);
-#pragma GCC unroll 4
-          for (int c = 0; c < columns; ++c)
+          EACH(c, columns)
             store(target[c] + i, fnma(splat<V>(source[0][j + c]), scaled, load<V>(target[c] + i)));
         });
       }
       for_rows(target[0], rows, [&]<class V>(int64_t i) {
         V x[sources], sum[columns];
         for (int s = 0; s < sources; ++s) x[s] = load<V>(source[s] + i);
-#pragma GCC unroll 4
-        for (int c = 0; c < columns; ++c) {
+        EACH(c, columns) {
           sum[c] = load<V>(target[c] + i);
           for (int s = 0; s < sources; ++s) sum[c] = fnma(splat<V>(factor[c][s]), x[s], sum[c]);
         }
-#pragma GCC unroll 4
-        for (int c = 0; c < columns; ++c) store(target[c] + i, sum[c]);
+        EACH(c, columns) store(target[c] + i, sum[c]);
       });
-#pragma GCC unroll 4
-      for (int c = 0; c < columns; ++c)
+      EACH(c, columns)
         for (int s = 0; s < sources; ++s) source[s][j + c] = factor[c][s];
     };
-    constexpr std::integral_constant<int, group> together;
-    constexpr std::integral_constant<int, 1> alone;
+    constexpr Constant<group> together;
+    constexpr Constant<1> alone;
     const int64_t whole = rest.size() / group * group;
     if (upper) {
       for (int64_t j = rest.last; j-- > whole;) update(alone, j);

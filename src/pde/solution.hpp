@@ -47,7 +47,7 @@ class Solution {
       bytes = std::max(bytes, a.count * sizeof(V) + t.trig.work_bytes());
       scale /= a.is_periodic() ? a.n : 2 * a.n;
     }
-    if (!take_memory((bytes + 63) / 64 * 64)) return shape.codes.transform_stage;
+    if (!take_memory(whole_lines(bytes))) return shape.codes.transform_stage;
     make_waves();
     make_rows(scale);
     clear_sides();
@@ -63,8 +63,7 @@ class Solution {
     double sums[16] = {};  // side by side, as one addition would wait for the other
     int64_t i = 0;
     for (; i + 16 <= points; i += 16)
-#pragma GCC unroll 16
-      for (int k = 0; k < 16; ++k) sums[k] += f_[i + k];
+      EACH(k, 16) sums[k] += f_[i + k];
     for (; i < points; ++i) sums[0] += f_[i];
     const T mean = std::accumulate(sums, sums + 16, 0.) / points;
     for (i = 0; i < points; ++i) f_[i] -= mean;

@@ -60,8 +60,7 @@ template <class T>
   constexpr int width = Vec<T>::lanes;
   Vec<T> tile[width];
   load_transposed(from, from_step, tile);
-#pragma GCC unroll 8
-  for (int l = 0; l < width; ++l) store(to + l * to_step, tile[l]);
+  EACH(l, width) store(to + l * to_step, tile[l]);
 }
 // Writes `lines` rows one after another, and returns how many elements of each.
 template <class T>

@@ -153,7 +153,7 @@ class Trig {
     }
     kind_ == Kind::sine1 ? sine1(knots, work, in, out) : cosine1(knots, work, in, out);
   }
-  size_t rest_bytes() const { return ((halves_->n_ + 1) * sizeof(V) + 63) / 64 * 64; }
+  size_t rest_bytes() const { return whole_lines((halves_->n_ + 1) * sizeof(V)); }
 
   // With odd n, even and odd results are waves of length n each, of the values and their mirror
   // image added or subtracted. One complex line has both, and no sums run.
@@ -180,7 +180,7 @@ class Trig {
       out(n - 2 * m, sine ? -z[m].re : z[m].im);
     }
   }
-  size_t both_bytes() const { return (n_ * sizeof(C) + 63) / 64 * 64; }
+  size_t both_bytes() const { return whole_lines(n_ * sizeof(C)); }
 
   // With apart_ an odd factor of n / 2, every apart_-th odd result comes from a short transform of
   // folded values. Sums begin at these knots, and run half way to the next.
@@ -221,13 +221,13 @@ class Trig {
         reinterpret_cast<char*>(folded) + knots_bytes(), [=](int64_t k) { return folded[k]; },
         [=](int64_t k, const V& v) { knots[k] = v; });
   }
-  size_t knots_bytes() const { return (knots_->n_ * sizeof(V) + 63) / 64 * 64; }
+  size_t knots_bytes() const { return whole_lines(knots_->n_ * sizeof(V)); }
 
   struct Turn {
     T c, s;
   };
 
-  size_t values_bytes() const { return (harmonics_.size() * sizeof(V) + 63) / 64 * 64; }
+  size_t values_bytes() const { return whole_lines(harmonics_.size() * sizeof(V)); }
   V* analysed(void* work) const {
     harmonics_.analyse(static_cast<V*>(work), static_cast<char*>(work) + values_bytes());
     return static_cast<V*>(work);

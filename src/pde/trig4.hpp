@@ -36,7 +36,7 @@ class Cosine4 {
   }
 
  private:
-  size_t values_bytes() const { return ((n_ + 2) * sizeof(T) + 63) / 64 * 64; }
+  size_t values_bytes() const { return whole_lines((n_ + 2) * sizeof(T)); }
 
   // Two values make a complex one, and half as many of those are transformed.
   template <class In, class Out>

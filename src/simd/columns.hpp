@@ -22,8 +22,7 @@ template <class V, class T>
     return {__builtin_shufflevector(first, second, 0, 1, 2, 3)};
   } else {
     Wholes<V> x;
-#pragma GCC unroll 8
-    for (int l = 0; l < V::lanes; ++l) x.v[l] = load<typename Wholes<V>::Element>(a + l * lda);
+    EACH(l, V::lanes) x.v[l] = load<typename Wholes<V>::Element>(a + l * lda);
     return {(typename V::Native)x.v};
   }
 }
@@ -35,8 +34,7 @@ template <class V, class T>
     a[0] = x[0], a[lda] = x[1];
   } else {
     const Wholes<V> wholes{(typename Wholes<V>::Native)x.v};
-#pragma GCC unroll 8
-    for (int l = 0; l < V::lanes; ++l) store(a + l * lda, wholes[l]);
+    EACH(l, V::lanes) store(a + l * lda, wholes[l]);
   }
 }
 
@@ -50,8 +48,7 @@ template <int rows, class V, class T>
     if constexpr (whole > 0) {
       V tile[width];
       load_transposed(a + i, lda, tile);
-#pragma GCC unroll 8
-      for (int l = 0; l < width; ++l) row[i + l] = tile[l];
+      EACH(l, width) row[i + l] = tile[l];
     }
 #pragma GCC unroll 16
   for (int i = whole; i < rows; ++i) row[i] = load_row<V>(a + i, lda);
@@ -63,8 +60,7 @@ template <int rows, class V, class T>
   for (int i = 0; i < whole; i += width)
     if constexpr (whole > 0) {
       V tile[width];
-#pragma GCC unroll 8
-      for (int l = 0; l < width; ++l) tile[l] = row[i + l];
+      EACH(l, width) tile[l] = row[i + l];
       store_transposed(a + i, lda, tile);
     }
 #pragma GCC unroll 16
@@ -80,14 +76,12 @@ template <class V, class T>
   for (int p = 0; p < rows; p += lanes) {
     V each[lanes];
     const int left = std::min(lanes, rows - p);
-#pragma GCC unroll 8
-    for (int i = 0; i < lanes; ++i) {
+    EACH(i, lanes) {
       const T* const at = b + p + std::min(i, columns - 1) * ldb;
       each[i] = left == lanes ? load<V>(at) : load_partial<V>(at, left);
     }
     transpose(each);
-#pragma GCC unroll 8
-    for (int i = 0; i < lanes; ++i)
+    EACH(i, lanes)
       if (i < left) x[p + i] = each[i];
   }
 }
@@ -99,8 +93,7 @@ template <class V, class T>
   for (int p = 0; p < rows; p += lanes) {
     V each[lanes];
     const int left = std::min(lanes, rows - p);
-#pragma GCC unroll 8
-    for (int i = 0; i < lanes; ++i) {
+    EACH(i, lanes) {
       each[i] = x[p + std::min(i, left - 1)];
       // Else the loop becomes a copy of memory in halves of registers, for which whole ones wait.
       asm("" : "+x"(each[i].v));
@@ -120,15 +113,13 @@ inline V sum_across(int64_t whole, int64_t n, const Term& term, V start = V{}) {
   if (whole > 0) {
     V part[parts] = {start};
     for (int64_t i = 0; i < whole; i += parts)
-#pragma GCC unroll 8
-      for (int p = 0; p < parts; ++p) {
+      EACH(p, parts) {
         const Factors<V> f = term(i + p);
         part[p] = add_product<fused>(part[p], f.lead, f.other);
       }
 #pragma GCC unroll 3
     for (int half = parts / 2; half > 0; half /= 2)
-#pragma GCC unroll 4
-      for (int p = 0; p < half; ++p) part[p] = part[p] + part[p + half];
+      EACH(p, half) part[p] = part[p] + part[p + half];
     sum = part[0];
   }
   for (int64_t i = whole; i < n; ++i) {

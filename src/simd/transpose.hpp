@@ -23,20 +23,17 @@ template <class T, int N>
       const __m256 a = pairs[i / 4 * 4 + i % 4 / 2], b = pairs[i / 4 * 4 + i % 4 / 2 + 2];
       fours[i] = i % 2 ? _mm256_shuffle_ps(a, b, 0xee) : _mm256_shuffle_ps(a, b, 0x44);
     }
-#pragma GCC unroll 4
-    for (int i = 0; i < 4; ++i) {
+    EACH(i, 4) {
       r[i].v = (Native)_mm256_permute2f128_ps(fours[i], fours[i + 4], 0x20);
       r[i + 4].v = (Native)_mm256_permute2f128_ps(fours[i], fours[i + 4], 0x31);
     }
   } else if constexpr (sizeof(T) == 8 && N == 4) {  // double and ComplexFloat
     __m256d pairs[4];
-#pragma GCC unroll 4
-    for (int i = 0; i < 4; ++i) {
+    EACH(i, 4) {
       const __m256d a = (__m256d)r[i / 2 * 2].v, b = (__m256d)r[i / 2 * 2 + 1].v;
       pairs[i] = i % 2 ? _mm256_unpackhi_pd(a, b) : _mm256_unpacklo_pd(a, b);
     }
-#pragma GCC unroll 2
-    for (int i = 0; i < 2; ++i) {
+    EACH(i, 2) {
       r[i].v = (Native)_mm256_permute2f128_pd(pairs[i], pairs[i + 2], 0x20);
       r[i + 2].v = (Native)_mm256_permute2f128_pd(pairs[i], pairs[i + 2], 0x31);
     }
@@ -54,14 +51,12 @@ template <class T, int N>
 #pragma GCC unroll 4
     for (int round = 1; round < N; round *= 2) {
       __m128i next[N];
-#pragma GCC unroll 16
-      for (int i = 0; i < N / 2; ++i) {
+      EACH(i, N / 2) {
         const __m128i a = (__m128i)r[i].v, b = (__m128i)r[i + N / 2].v;
         next[2 * i] = sizeof(T) == 1 ? _mm_unpacklo_epi8(a, b) : _mm_unpacklo_epi16(a, b);
         next[2 * i + 1] = sizeof(T) == 1 ? _mm_unpackhi_epi8(a, b) : _mm_unpackhi_epi16(a, b);
       }
-#pragma GCC unroll 16
-      for (int i = 0; i < N; ++i) r[i].v = (Native)next[i];
+      EACH(i, N) r[i].v = (Native)next[i];
     }
   } else {
     static_assert(sizeof(T) == 4 && N == 4);
@@ -72,8 +67,7 @@ template <class T, int N>
 // Column i of N rows in memory to r[i].
 template <class T, int N>
 [[gnu::always_inline]] inline void load_transposed(const T* a, int64_t ld, Vec<T, N> (&r)[N]) {
-#pragma GCC unroll 16
-  for (int i = 0; i < N; ++i) r[i] = load<Vec<T, N>>(a + i * ld);
+  EACH(i, N) r[i] = load<Vec<T, N>>(a + i * ld);
   transpose(r);
 }
 // Halves of whole registers go to their places as they are loaded, which saves a third of the
@@ -85,17 +79,14 @@ requires(N * sizeof(T) == 32)
   constexpr int half = N / 2;
   // Both halves of row i, each above the same half of row i + N / 2.
   __m256d halves[2][half];
-#pragma GCC unroll 4
-  for (int i = 0; i < half; ++i)
-#pragma GCC unroll 2
-    for (int side = 0; side < 2; ++side) {
+  EACH(i, half)
+    EACH(side, 2) {
       const double* const low = reinterpret_cast<const double*>(a + i * ld + side * half);
       const double* const high = reinterpret_cast<const double*>(a + (i + half) * ld + side * half);
       halves[side][i] =
           _mm256_insertf128_pd(_mm256_castpd128_pd256(_mm_loadu_pd(low)), _mm_loadu_pd(high), 1);
     }
-#pragma GCC unroll 2
-  for (int side = 0; side < 2; ++side) {
+  EACH(side, 2) {
     const __m256d* const x = halves[side];
     Vec<T, N>* const to = r + side * half;
     if constexpr (N == 2) {
@@ -104,8 +95,7 @@ requires(N * sizeof(T) == 32)
       to[0].v = (Native)_mm256_unpacklo_pd(x[0], x[1]);
       to[1].v = (Native)_mm256_unpackhi_pd(x[0], x[1]);
     } else {
-#pragma GCC unroll 2
-      for (int i = 0; i < 2; ++i) {
+      EACH(i, 2) {
         const __m256 a = (__m256)x[0], b = (__m256)x[1], c = (__m256)x[2], d = (__m256)x[3];
         const __m256d ab = (__m256d)(i ? _mm256_unpackhi_ps(a, b) : _mm256_unpacklo_ps(a, b));
         const __m256d cd = (__m256d)(i ? _mm256_unpackhi_ps(c, d) : _mm256_unpacklo_ps(c, d));
@@ -120,8 +110,7 @@ requires(N * sizeof(T) == 32)
 template <class T, int N>
 [[gnu::always_inline]] inline void store_transposed(T* a, int64_t ld, Vec<T, N> (&r)[N]) {
   transpose(r);
-#pragma GCC unroll 8
-  for (int i = 0; i < N; ++i) store(a + i * ld, r[i]);
+  EACH(i, N) store(a + i * ld, r[i]);
 }
 
 }  // namespace qel

@@ -90,8 +90,7 @@ inline V gathered(const Place& place) {
     using Word = std::conditional_t<sizeof(typename V::Element) == 4, float, double>;
     typedef Word Words __attribute__((vector_size(sizeof(V))));
     Words picked;
-#pragma GCC unroll 8
-    for (int i = 0; i < V::lanes; ++i) picked[i] = load<Word>(place(i));
+    EACH(i, V::lanes) picked[i] = load<Word>(place(i));
     return {(typename V::Native)picked};
   }
 }

@@ -91,8 +91,8 @@ constexpr SumPlan slice_row_order() {
   return std::same_as<T, double> ? in_lanes<T>(8) : fours;
 }
 
-// Calls take(column, value) for the entries of a row, one at a time: where rows differ in length,
-// the processor guesses the end of an unrolled loop wrongly more often.
+// Calls take(column, value) for the entries of a row: a few at a time and then the rest, or singly.
+// Where short rows differ in length, the processor guesses the end of a single loop more often.
 template <class T, class Int>
 struct InTurn {
   const T* value;
@@ -101,13 +101,12 @@ struct InTurn {
       : value(a.value - *a.origin), column(a.column - *a.origin), begin(a.begin), end(a.end) {
     asm("" : "+r"(value), "+r"(column));  // or the origin would be taken off for every row
   }
-  template <class Take>
-  [[gnu::always_inline]] void operator()(int64_t r, const Take& take) const {
+  template <bool singly = false, class Take>
+  [[gnu::always_inline]] void take_row(int64_t r, const Take& take) const {
     int64_t i = begin[r];
     const int64_t last = end[r];
-    for (; i + 4 <= last; i += 4)
-#pragma GCC unroll 4
-      for (int k = 0; k < 4; ++k) take(column[i + k], value[i + k]);
+    for (; !singly && i + 4 <= last; i += 4)
+      EACH(k, 4) take(column[i + k], value[i + k]);
 #pragma GCC unroll 1
     for (; i < last; ++i) take(column[i], value[i]);
   }
@@ -182,8 +181,7 @@ template <Complex T, class Int>
   if (row.count >= 4) {
     T sum[4] = {};
     for (; i + 4 <= row.count; i += 4)
-#pragma GCC unroll 4
-      for (int k = 0; k < 4; ++k) take(sum[k], i + k);
+      EACH(k, 4) take(sum[k], i + k);
     left = left + ((sum[0] + sum[2]) + (sum[1] + sum[3]));
   }
   for (; i < row.count; ++i) take(left, i);

@@ -148,21 +148,15 @@ template <int count, class Rows, class X>
       const int64_t i = row.next();
       const V stored = everywhere<Part>(row.value + i),
               value = t.conjugated ? conj(stored) : stored;
-#pragma GCC unroll 4
-      for (int p = 0; p < count; ++p)
-        sum[p] = add_product<fused>(sum[p], held<Part>(x.at(row.column[i], p)), value);
+      EACH(p, count) sum[p] = add_product<fused>(sum[p], held<Part>(x.at(row.column[i], p)), value);
     };
     int64_t left = row.count;
     for (; left >= 4; left -= 4)
-#pragma GCC unroll 4
-      for (int g = 0; g < 4; ++g) add.template operator()<true>(sums[g]);
-#pragma GCC unroll 4
-    for (int p = 0; p < count; ++p)
-      sums[0][p] = ((sums[0][p] + sums[1][p]) + sums[2][p]) + sums[3][p];
+      EACH(g, 4) add.template operator()<true>(sums[g]);
+    EACH(p, count) sums[0][p] = ((sums[0][p] + sums[1][p]) + sums[2][p]) + sums[3][p];
     for (; left > 0; --left) add.template operator()<false>(sums[0]);
     const Divisor divided{t.conjugated ? conj(row.diagonal) : row.diagonal};
-#pragma GCC unroll 4
-    for (int p = 0; p < count; ++p) {
+    EACH(p, count) {
       auto* const target = x.at(r + t.base, p);
       const V rest = held<Part>(target) - sums[0][p];
       put<Part>(target, t.unit ? rest : divided(rest));
@@ -202,9 +196,7 @@ template <bool by_columns, class T, class Int>
     for (int64_t i = 0; i < a.count; ++i) {
       if (a.row[i] != a.column[i]) continue;
       const Divisor divided{conjugated ? conj(a.value[i]) : a.value[i]};
-#pragma GCC unroll 4
-      for (int p = 0; p < count; ++p)
-        put<Part>(x.at(a.row[i], p), divided(held<Part>(x.at(a.row[i], p))));
+      EACH(p, count) put<Part>(x.at(a.row[i], p), divided(held<Part>(x.at(a.row[i], p))));
     }
   });
 }

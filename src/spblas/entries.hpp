@@ -122,8 +122,7 @@ template <Order order, bool mirrored, int count, class Use, class T, class Int, 
       continue;
     }
     V sums[count], own[count];
-#pragma GCC unroll 8
-    for (int p = 0; p < count; ++p) {
+    EACH(p, count) {
       sums[p] = held<Part>(y.at(row, p));
       if (mirrored) own[p] = element(row, p);
     }
@@ -132,30 +131,25 @@ template <Order order, bool mirrored, int count, class Use, class T, class Int, 
       const V stored = everywhere<Part>(a.value + i), value = conjugated ? conj(stored) : stored;
       if (mirrored && column == row) {
         const V t = order.diagonal_exchanged ? scaled(scale, value) : scaled(value, scale);
-#pragma GCC unroll 8
-        for (int p = 0; p < count; ++p)
-          sums[p] = add_product<true>(sums[p], held<Part>(x.at(row, p)), t);
+        EACH(p, count) sums[p] = add_product<true>(sums[p], held<Part>(x.at(row, p)), t);
         continue;
       }
       const V direct = factor(value);
-#pragma GCC unroll 8
-      for (int p = 0; p < count; ++p)
+      EACH(p, count)
         sums[p] =
             add_term < value_leads || order.factor_leads[0] > (sums[p], element(column, p), direct);
       if constexpr (mirrored) {
         V back = direct;
         if (mirror == Mirror::minus) back = -direct;
         if (Complex<T> && mirror == Mirror::conjugate) back = factor(conj(value));
-#pragma GCC unroll 8
-        for (int p = 0; p < count; ++p) {
+        EACH(p, count) {
           const auto target = y.at(column, p);
           put<Part>(target, add_term < value_leads ||
                                 order.factor_leads[1] > (held<Part>(target), own[p], back));
         }
       }
     } while (++i < a.count && a.row[i] == row && counted(a.column[i]));
-#pragma GCC unroll 8
-    for (int p = 0; p < count; ++p) put<Part>(y.at(row, p), sums[p]);
+    EACH(p, count) put<Part>(y.at(row, p), sums[p]);
   }
 }
 

@@ -62,9 +62,7 @@ template <SumPlan order, int count, bool one = false, class T, class Int, class 
     const auto counted = triangle(own);
     fetch_row_ahead<count>(a, r, rows.all, x);
     Part sum[count];
-#pragma GCC unroll 8
-    for (int p = 0; p < count; ++p)
-      sum[p] = overwrite ? Part{} : scaled(load<Part>(y.at(r, p)), splat<Part>(beta));
+    EACH(p, count) sum[p] = overwrite ? Part{} : scaled(load<Part>(y.at(r, p)), splat<Part>(beta));
     const auto add = [&]<bool in_round>(int64_t i, int64_t end, int64_t step) {
       constexpr bool fuse = in_round ? round.fused != separate : order.rest == Rest::fused;
       constexpr bool value_first = Complex<T> || (in_round && fuse);
@@ -73,8 +71,7 @@ template <SumPlan order, int count, bool one = false, class T, class Int, class 
         const Int column = row.column[i];
         if (!counted(column)) continue;
         const Part value = splat<Part>(conjugated ? conj(row.value[i]) : row.value[i]);
-#pragma GCC unroll 8
-        for (int p = 0; p < count; ++p) {
+        EACH(p, count) {
           const Part element = load<Part>(x.at(column, p));
           sum[p] = one ? add_product<fuse_value>(sum[p], element, value)
                        : add_term<fuse>(sum[p], weighted<value_first>(value, element, factor));
@@ -91,16 +88,13 @@ template <SumPlan order, int count, bool one = false, class T, class Int, class 
           add.template operator()<true>(first, whole, sums);
           int pairs = 0;  // as many as there are ones at the end of s
           for (; s >> pairs & 1; ++pairs)
-#pragma GCC unroll 8
-            for (int p = 0; p < count; ++p) sum[p] = waiting[pairs][p] + sum[p];
+            EACH(p, count) sum[p] = waiting[pairs][p] + sum[p];
           if (++s == sums) break;
-#pragma GCC unroll 8
-          for (int p = 0; p < count; ++p) waiting[pairs][p] = sum[p], sum[p] = Part{};
+          EACH(p, count) waiting[pairs][p] = sum[p], sum[p] = Part{};
         }
       }
     add.template operator()<false>(whole, row.count, 1);
-#pragma GCC unroll 8
-    for (int p = 0; p < count; ++p) {
+    EACH(p, count) {
       if (unit) sum[p] = add_scaled(sum[p], load<Part>(x.at(own, p)), factor);
       store(y.at(r, p), sum[p]);
     }
@@ -133,12 +127,9 @@ template <SumPlan order, int count, class T, class Int>
     } else {
       for (int64_t i = 0; i < row.count; ++i)
         if (counted(row.column[i]))
-#pragma GCC unroll 8
-          for (int p = 0; p < count; ++p)
-            sums[p] = add_term<false>(sums[p], terms.template operator()<T>(i, p));
+          EACH(p, count) sums[p] = add_term<false>(sums[p], terms.template operator()<T>(i, p));
     }
-#pragma GCC unroll 8
-    for (int p = 0; p < count; ++p) {
+    EACH(p, count) {
       if (unit) sums[p] = add_scaled(sums[p], *x.at(own, p), alpha);
       *y.at(r, p) = sums[p];
     }
@@ -156,15 +147,13 @@ template <int count, class T, class Int, class X, class Y>
     const Int own = r + base;
     const auto counted = triangle(own);
     Part element[count];
-#pragma GCC unroll 8
-    for (int p = 0; p < count; ++p) element[p] = -load<Part>(x.at(own, p));
+    EACH(p, count) element[p] = -load<Part>(x.at(own, p));
     for (int64_t i = 0; i < row.count; ++i) {
       const Int column = row.column[i];
       if (!counted(column)) continue;
       const T value = conjugated ? conj(row.value[i]) : row.value[i];
       const Part factor = scaled(splat<Part>(value), splat<Part>(alpha));
-#pragma GCC unroll 8
-      for (int p = 0; p < count; ++p) {
+      EACH(p, count) {
         const auto target = y.at(column, p);
         store(target, add_scaled(load<Part>(target), element[p], factor));
       }
@@ -190,8 +179,7 @@ template <bool value_leads, int count, class T, class Int, class X, class Y>
     const Side<Int> triangle(mirror.upper, own, false);
     fetch_row_ahead<count>(a, r, rows.all, x);
     Part factor[count], sums[count];
-#pragma GCC unroll 8
-    for (int p = 0; p < count; ++p) {
+    EACH(p, count) {
       const Part element = load<Part>(x.at(own, p));
       factor[p] = scaled(element, splat<Part>(alpha));
       sums[p] = mirror.unit && !mirror.unit_last ? element : Part{};
@@ -203,8 +191,7 @@ template <bool value_leads, int count, class T, class Int, class X, class Y>
       const T stored = row.value[i];
       const Part value = splat<Part>(mirror.conjugated ? conj(stored) : stored);
       const Part mirrored = splat<Part>(mirror.mirror_conjugated ? conj(stored) : stored);
-#pragma GCC unroll 8
-      for (int p = 0; p < count; ++p) {
+      EACH(p, count) {
         const auto target = y.at(column, p);
         if (beside)
           store(target, value_leads ? add_product<true>(load<Part>(target), mirrored, factor[p])
@@ -212,8 +199,7 @@ template <bool value_leads, int count, class T, class Int, class X, class Y>
         sums[p] = add_product<true>(sums[p], load<Part>(x.at(column, p)), value);
       }
     }
-#pragma GCC unroll 8
-    for (int p = 0; p < count; ++p) {
+    EACH(p, count) {
       if (mirror.unit && mirror.unit_last) sums[p] = sums[p] + load<Part>(x.at(own, p));
       store(y.at(own, p), add_scaled(load<Part>(y.at(own, p)), sums[p], splat<Part>(alpha)));
     }
@@ -240,8 +226,7 @@ template <int count, class T, class Int, class X, class Y>
     const Int own = r + base;
     const int64_t in_blocks = block > 0 && row.count > 0 ? row.count - row.count % block : 0;
     Part result[count], apart[count];
-#pragma GCC unroll 8
-    for (int p = 0; p < count; ++p) {
+    EACH(p, count) {
       result[p] = overwrite ? Part{} : scaled(load<Part>(y.at(r, p)), splat<Part>(beta));
       apart[p] = -Part{};  // -0 changes nothing that it is added to
     }
@@ -252,8 +237,7 @@ template <int count, class T, class Int, class X, class Y>
     for (int64_t i = next(0); i < row.count; i = next(i + 1)) {
       const T value = conjugated ? conj(row.value[i]) : row.value[i];
       const Part factor = splat<Part>(scaled(value, alpha));
-#pragma GCC unroll 8
-      for (int p = 0; p < count; ++p) {
+      EACH(p, count) {
         const Part element = load<Part>(x.at(own, p));
         if (i < in_blocks)
           apart[p] = add_product<false>(apart[p], element, factor);
@@ -261,8 +245,7 @@ template <int count, class T, class Int, class X, class Y>
           result[p] = add_product<true>(result[p], element, factor);
       }
     }
-#pragma GCC unroll 8
-    for (int p = 0; p < count; ++p) store(y.at(r, p), result[p] + apart[p]);
+    EACH(p, count) store(y.at(r, p), result[p] + apart[p]);
   }
 }
 

@@ -73,8 +73,7 @@ template <RowOrder order, bool fused, int count, class T, class X>
 inline void add_entry(typename X::Part (&sums)[count], X x, int64_t column, T factor) {
   using Part = typename X::Part;
   const Part weight = splat<Part>(factor);
-#pragma GCC unroll 8
-  for (int p = 0; p < count; ++p) {
+  EACH(p, count) {
     const Part element = load<Part>(x.at(column, p));
     sums[p] = order.x_leads ? add_product<fused>(sums[p], element, weight)
                             : add_product<fused>(sums[p], weight, element);
@@ -96,17 +95,14 @@ template <RowOrder order, int count, class T, class Int, class X, class Y>
     const Row<T, Int> row = a[r];
     fetch_row_ahead<count>(a, r, rows.all, x);
     Part sums[count];
-#pragma GCC unroll 8
-    for (int p = 0; p < count; ++p)
-      sums[p] = overwrite ? Part{} : scaled(load<Part>(y.at(r, p)), splat<Part>(beta));
+    EACH(p, count) sums[p] = overwrite ? Part{} : scaled(load<Part>(y.at(r, p)), splat<Part>(beta));
     int64_t i = 0;
     for (; i + V::lanes <= row.count; i += V::lanes) {
       const V factors = weighted(load<V>(row.value + i));
       if constexpr (Complex<T>) {  // the products in lanes, too
         const V elements = gathered<V>([&](int k) { return x.at(row.column[i + k], 0); });
         const V products = order.x_leads ? mul(elements, factors) : mul(factors, elements);
-#pragma GCC unroll 4
-        for (int k = 0; k < V::lanes; ++k) sums[0] = sums[0] + products[k];
+        EACH(k, V::lanes) sums[0] = sums[0] + products[k];
       } else {
         T factor[V::lanes];
         store(factor, factors);
@@ -122,8 +118,7 @@ template <RowOrder order, int count, class T, class Int, class X, class Y>
       add_entry<order, order.second>(sums, x, row.column[i + 1], weighted(row.value[i + 1]));
     }
     if (i < row.count) add_entry<order, true>(sums, x, row.column[i], weighted(row.value[i]));
-#pragma GCC unroll 8
-    for (int p = 0; p < count; ++p) store(y.at(r, p), sums[p]);
+    EACH(p, count) store(y.at(r, p), sums[p]);
   }
 }
 
@@ -135,14 +130,12 @@ inline void add_weighted(int64_t entries, const Int* column, const T* factor, St
                          X x, Y y) {
   using Part = typename X::Part;
   Part sums[count];
-#pragma GCC unroll 8
-  for (int p = 0; p < count; ++p) {
+  EACH(p, count) {
     sums[p] = start == Start::zero ? Part{} : load<Part>(y.at(0, p));
     if (start == Start::scaled) sums[p] = scaled(sums[p], splat<Part>(beta));
   }
   for (int64_t i = 0; i < entries; ++i) add_entry<order, true>(sums, x, column[i], factor[i]);
-#pragma GCC unroll 8
-  for (int p = 0; p < count; ++p) store(y.at(0, p), sums[p]);
+  EACH(p, count) store(y.at(0, p), sums[p]);
 }
 
 // The same for complex matrices and several columns. There alpha * value costs as much as two
@@ -203,8 +196,7 @@ template <bool conjugated, int count, class T, class Int>
       if constexpr (lanes<V> == 1) return Factors<V>{other, value};
       return Factors<V>{value, other};
     });
-#pragma GCC unroll 8
-    for (int p = 0; p < count; ++p) {
+    EACH(p, count) {
       const T product = scaled(sums[p], alpha);
       T& target = *y.at(r, p);
       target = overwrite ? product : add_scaled(product, target, beta);
@@ -222,8 +214,7 @@ inline void add_multiples(const Row<T, Int>& row, bool conjugated,
   using Part = typename Y::Part;
   for_counted(row, conjugated, counted, [&](Int column, T value) {
     const Part element = splat<Part>(value);
-#pragma GCC unroll 8
-    for (int p = 0; p < count; ++p) {
+    EACH(p, count) {
       const auto target = y.at(column, p);
       const Part old = load<Part>(target);
       store(target, other_leads ? add_scaled(old, factor[p], element)
@@ -256,8 +247,7 @@ template <int count, class T, class Int, class X, class Y, class Shape>
     const auto counted = shape(own);
     Row<T, Int> row = a[r];
     Part factor[count];
-#pragma GCC unroll 8
-    for (int p = 0; p < count; ++p) factor[p] = scaled(load<Part>(x.at(r, p)), splat<Part>(alpha));
+    EACH(p, count) factor[p] = scaled(load<Part>(x.at(r, p)), splat<Part>(alpha));
     if constexpr (in_steps) {
       const int64_t left = row.count > 0 ? row.count & (order.step - 1) : 0;
       row.count -= left;
@@ -266,8 +256,7 @@ template <int count, class T, class Int, class X, class Y, class Shape>
     }
     add_multiples<count, in_steps>(row, conjugated, factor, y, counted);
     if (shape.unit)
-#pragma GCC unroll 8
-      for (int p = 0; p < count; ++p) {
+      EACH(p, count) {
         const Part old = load<Part>(y.at(own, p));
         store(y.at(own, p), order.fused_unit
                                 ? add_scaled(old, load<Part>(x.at(r, p)), splat<Part>(alpha))
@@ -293,6 +282,7 @@ void scale_columns(int64_t rows, Range columns, T beta, T* c, int64_t ldc) {
 #define QEL_CSR_MMOUT(name, build, Int, p, T)                                                     \
   QEL_EXPORT void build##p##csr##name##__mmout_par(QEL_CSR_MMOUT_PAR(T, Int)) {                   \
     constexpr auto v = qel::spblas::variant(#name);                                               \
+    if (*last < *first) return;                                                                   \
     qel::spblas::multiply_columns<v.by_columns, T, Int>(v, {int64_t{*first} - 1, *last}, m, n, k, \
                                                         *alpha, {val, indx, pntrb, pntre}, b,     \
                                                         *ldb, c, *ldc, *beta);                    \

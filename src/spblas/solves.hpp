@@ -72,8 +72,7 @@ template <bool fused, bool value_leads, bool conjugated, int count, class T, cla
   using Part = typename Panel::Part;
   for (int64_t i = from; i < to; i += step) {
     const Part value = splat<Part>(conjugated ? conj(row.value[i]) : row.value[i]);
-#pragma GCC unroll 8
-    for (int p = 0; p < count; ++p) {
+    EACH(p, count) {
       const Part other = load<Part>(x.at(row.column[i], p));
       sums[p] = value_leads ? add_product<fused>(sums[p], value, other)
                             : add_product<fused>(sums[p], other, value);
@@ -94,8 +93,7 @@ template <SumPlan order, bool conjugated, int count, class T, class Int>
     return conjugated ? Factors<V>{other, conj(value)} : Factors<V>{value, other};
   });
   add_terms<false, false, conjugated>(row, taken, row.count, 1, x, total);
-#pragma GCC unroll 8
-  for (int p = 0; p < count; ++p) sums[p] = total[p];
+  EACH(p, count) sums[p] = total[p];
 }
 
 // The same where columns lie side by side. Each lane of the plan is a sum of its own here: entries
@@ -106,20 +104,17 @@ template <int partial, int first, int stride, class Add, class V, int count>
     add(first, sums);
   } else {
     V odd[count];
-#pragma GCC unroll 8
-    for (int p = 0; p < count; ++p) odd[p] = V{};
+    EACH(p, count) odd[p] = V{};
     add_partial<partial, first, 2 * stride>(add, sums);
     add_partial<partial, first + stride, 2 * stride>(add, odd);
-#pragma GCC unroll 8
-    for (int p = 0; p < count; ++p) sums[p] = sums[p] + odd[p];
+    EACH(p, count) sums[p] = sums[p] + odd[p];
   }
 }
 template <SumPlan order, bool conjugated, int count, class V, class T, class Int>
 [[gnu::noinline]] void sum_in_lanes(const Row<T, Int>& row, AdjacentColumns<V, T> x,
                                     V (&sums)[count]) {
   V total[count];
-#pragma GCC unroll 8
-  for (int p = 0; p < count; ++p) total[p] = V{};
+  EACH(p, count) total[p] = V{};
   int64_t i = 0;
   const auto take = [&]<Stage stage>() __attribute__((always_inline)) {
     if constexpr (stage.step > 0) {
@@ -138,8 +133,7 @@ template <SumPlan order, bool conjugated, int count, class V, class T, class Int
   take.template operator()<order.stages[0]>();
   take.template operator()<order.stages[1]>();
   add_terms<false, false, conjugated>(row, i, row.count, 1, x, total);
-#pragma GCC unroll 8
-  for (int p = 0; p < count; ++p) sums[p] = total[p];
+  EACH(p, count) sums[p] = total[p];
 }
 
 // ---- quotients ----
@@ -293,8 +287,7 @@ template <SumPlan order, Columns columns, bool conjugated, int count, class T, c
       if (beside.count >= lanes_from<T>(columns, order)) {
         Part total[count];
         sum_in_lanes<order, conjugated>(beside, x, total);
-#pragma GCC unroll 8
-        for (int p = 0; p < count; ++p) sums[p] = total[p];
+        EACH(p, count) sums[p] = total[p];
       } else {
         add_terms<false, false, conjugated>(beside, 0, beside.count, 1, x, sums);
       }
@@ -307,8 +300,7 @@ template <SumPlan order, Columns columns, bool conjugated, int count, class T, c
     }
     const Part inverse =
         t.unit ? Part{} : splat<Part>(quotient(T{1}, conjugated ? conj(diagonal) : diagonal));
-#pragma GCC unroll 8
-    for (int p = 0; p < count; ++p) {
+    EACH(p, count) {
       const Part rest = load<Part>(x.at(own, p)) - sums[p];
       store(x.at(own, p), t.unit ? rest : scaled(rest, inverse));
     }
@@ -332,12 +324,10 @@ template <bool fours, int count, class T, class Int, class Panel>
     const int64_t back = from_end ? together - 1 : 0;
     for (; n >= together; n -= together, value += together * step, column += together * step) {
       const V stored = load<V>(value - back), element = conjugated ? conj(stored) : stored;
-#pragma GCC unroll 8
-      for (int p = 0; p < count; ++p) {
+      EACH(p, count) {
         const V other = splat<V>(factor[p]),
                 product = value_leads ? mul(element, other) : mul(other, element);
-#pragma GCC unroll 4
-        for (int i = 0; i < together; ++i) {
+        EACH(i, together) {
           T& target = *y.at(column[i - back], p);
           target = target + product[i];
         }
@@ -347,8 +337,7 @@ template <bool fours, int count, class T, class Int, class Panel>
   for (; n > 0; --n, value += step, column += step) {
     const Part element = splat<Part>(conjugated ? conj(*value) : *value);
     const int64_t row = *column;
-#pragma GCC unroll 8
-    for (int p = 0; p < count; ++p) {
+    EACH(p, count) {
       T* const target = y.at(row, p);
       store(target, value_leads ? add_product<true>(load<Part>(target), element, factor[p])
                                 : add_product<true>(load<Part>(target), factor[p], element));
@@ -400,8 +389,7 @@ template <int count, class T, class Int, class Panel>
     auto [beside, stored] = half(a[r], own, t.upper);
     const T diagonal = t.conjugated ? conj(stored) : stored;
     Part factor[count];
-#pragma GCC unroll 8
-    for (int p = 0; p < count; ++p) {
+    EACH(p, count) {
       Part solved = load<Part>(x.at(own, p));
       if (!t.unit) store(x.at(own, p), solved = quotient(solved, diagonal));
       factor[p] = -solved;
@@ -428,9 +416,7 @@ template <int count, class T, class Int, class Panel>
   for (int64_t r = rows.begin; r < rows.end; ++r) {
     const T stored = half(a[r], Int(r + t.base), true).diagonal;
     const Part factor = splat<Part>(quotient(alpha, t.conjugated ? conj(stored) : stored));
-#pragma GCC unroll 8
-    for (int p = 0; p < count; ++p)
-      store(x.at(r + t.base, p), mul(load<Part>(x.at(r + t.base, p)), factor));
+    EACH(p, count) store(x.at(r + t.base, p), mul(load<Part>(x.at(r + t.base, p)), factor));
   }
 }
 

@@ -30,15 +30,12 @@ void add_parts(int64_t n, int64_t count, const Part& part, T* y) {
   int64_t i = 0;
   for (; n - i >= together * V::lanes; i += together * V::lanes) {
     V sum[together];
-#pragma GCC unroll 8
-    for (int k = 0; k < together; ++k) sum[k] = load<V>(y + i + k * V::lanes);
+    EACH(k, together) sum[k] = load<V>(y + i + k * V::lanes);
     for (int64_t p = 0; p < count; ++p) {
       const T* x = part(p) + i;
-#pragma GCC unroll 8
-      for (int k = 0; k < together; ++k) sum[k] += load<V>(x + k * V::lanes);
+      EACH(k, together) sum[k] += load<V>(x + k * V::lanes);
     }
-#pragma GCC unroll 8
-    for (int k = 0; k < together; ++k) store(y + i + k * V::lanes, sum[k]);
+    EACH(k, together) store(y + i + k * V::lanes, sum[k]);
   }
   for (; i < n; ++i)
     for (int64_t p = 0; p < count; ++p) y[i] += part(p)[i];
@@ -65,8 +62,7 @@ V add_in_rounds(int64_t count, V y, const Part& part) {
   V sum[sums] = {y};
   int64_t p = 0;
   for (; count - p >= order.step; p += order.step)
-#pragma GCC unroll 16
-    for (int k = 0; k < order.step; ++k) sum[k % sums] += part(p + k);
+    EACH(k, order.step) sum[k % sums] += part(p + k);
 #pragma GCC unroll 4
   for (int gap = lanes; gap < sums; gap = order.in_turn ? gap + lanes : 2 * gap)
 #pragma GCC unroll 16
@@ -74,8 +70,7 @@ V add_in_rounds(int64_t count, V y, const Part& part) {
       if (a % (order.in_turn ? sums : 2 * gap) < lanes) sum[a] += sum[a + gap];
 #pragma GCC unroll 2
   for (int half = lanes / 2; half > 0; half /= 2)
-#pragma GCC unroll 2
-    for (int l = 0; l < half; ++l) sum[l] += sum[l + half];
+    EACH(l, half) sum[l] += sum[l + half];
   for (; p < count; ++p) sum[0] += part(p);
   return sum[0];
 }

@@ -63,10 +63,8 @@ struct Block {
 
   template <class Map>
   [[gnu::always_inline]] void read_transposed(Map map, const T* a, size_t lda) {
-#pragma GCC unroll 2
-    for (int i = 0; i < rows; ++i)
-#pragma GCC unroll 2
-      for (int j = 0; j < columns; ++j) {
+    EACH(i, rows)
+      EACH(j, columns) {
         load_transposed(a + i * lanes * lda + j * lanes, lda, tile[j][i]);
 #pragma GCC unroll 16
         for (auto& x : tile[j][i]) x = map(x);
@@ -74,13 +72,9 @@ struct Block {
   }
   template <bool streamed = false>
   [[gnu::always_inline]] void write(T* b, size_t ldb) const {
-#pragma GCC unroll 2
-    for (int j = 0; j < columns; ++j)
-#pragma GCC unroll 16
-      for (int k = 0; k < lanes; ++k)
-#pragma GCC unroll 2
-        for (int i = 0; i < rows; ++i)
-          put<streamed>(b + (j * lanes + k) * ldb + i * lanes, tile[j][i][k]);
+    EACH(j, columns)
+      EACH(k, lanes)
+        EACH(i, rows) put<streamed>(b + (j * lanes + k) * ldb + i * lanes, tile[j][i][k]);
   }
 };
 

@@ -194,10 +194,8 @@ class Product {
     for (int k = 0; k < vectors; ++k) std::copy_n(&sums[k][output / V::lanes], groups, sum[k]);
     for (int t = 0; t < terms; ++t, a += next) {
       const bool on_diagonal = m.real_diagonal && t >= diagonal && t < diagonal + tile;
-#pragma GCC unroll 2
-      for (int k = 0; k < vectors; ++k) {
-#pragma GCC unroll 8
-        for (int g = 0; g < groups; ++g) {
+      EACH(k, vectors) {
+        EACH(g, groups) {
           const Value element = get(a + g * V::lanes, block);
           if constexpr (band)
             sum[k][g] = add<P>(sum[k][g], mul<P>(get(&x[k][t + g * V::lanes], span), element));

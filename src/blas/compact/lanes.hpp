@@ -144,9 +144,9 @@ void for_each_run(int64_t width, int64_t groups, int64_t bytes, const Work& work
       for (int64_t lane = 0; lane < width; lane += lanes)
         work(Lanes<T, decltype(lanes)::value>{}, group, lane, std::min(block, groups - group));
   };
-  if (width >= whole) return run(std::integral_constant<int, whole>{});
-  if (width > 1) return run(std::integral_constant<int, whole / 2>{});
-  if constexpr (singles) run(std::integral_constant<int, 1>{});
+  if (width >= whole) return run(Constant<whole>{});
+  if (width > 1) return run(Constant<whole / 2>{});
+  if constexpr (singles) run(Constant<1>{});
 }
 
 }  // namespace qel::compact

@@ -37,11 +37,9 @@ int64_t copy_blocks(int64_t i, int64_t reals, Lines<T> lines, R* slots) {
       const auto line = [&](int q) { return lines[lane + q] + i; };
       const auto slot = [&](int q) { return slots + (i + q) * w + lane; };
       V block[N];
-#pragma GCC unroll 8
-      for (int q = 0; q < N; ++q) block[q] = load<V>(packing ? line(q) : slot(q));
+      EACH(q, N) block[q] = load<V>(packing ? line(q) : slot(q));
       transpose(block);
-#pragma GCC unroll 8
-      for (int q = 0; q < N; ++q) store(packing ? slot(q) : line(q), block[q]);
+      EACH(q, N) store(packing ? slot(q) : line(q), block[q]);
     }
   return i;
 }

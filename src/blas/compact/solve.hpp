@@ -32,8 +32,7 @@ template <int H, class Rule, class E, class Start = AsStored>
                      if constexpr (terms < Rule >> 1) {
                        t[i][j] = rule.subtract(t[i][j], i, factor, [&](int q) { return t[q][j]; });
                      } else {
-#pragma GCC unroll 4
-                       for (int q = 0; q < i; ++q) t[i][j] = rule(t[i][j], factor(q), t[q][j]);
+                       EACH(q, i) t[i][j] = rule(t[i][j], factor(q), t[q][j]);
                      }
                    });
                    rule.finish(t[i], i, group);

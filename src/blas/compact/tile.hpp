@@ -50,10 +50,8 @@ template <int most, class Work>
 enum class Shape { full, upper };
 template <int H, int W, Shape shape = Shape::full, class Work>
 [[gnu::always_inline]] inline void for_each_of(const Work& work) {
-#pragma GCC unroll 8
-  for (int i = 0; i < H; ++i)
-#pragma GCC unroll 8
-    for (int j = 0; j < W; ++j)
+  EACH(i, H)
+    EACH(j, W)
       if (shape == Shape::full || j >= i) work(i, j);
 }
 

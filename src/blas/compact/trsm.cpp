@@ -38,8 +38,7 @@ struct RealSumRule : RealRule<E> {
   static constexpr int terms = 4;
   E operator()(E t, const View<E>& x, const View<E>& y) const {
     E sum{};
-#pragma GCC unroll 4
-    for (int q = 0; q < 4; ++q) sum = fma(x(0, q), y(q, 0), sum);
+    EACH(q, 4) sum = fma(x(0, q), y(q, 0), sum);
     return t - sum;
   }
   template <class Factor, class Source>

@@ -52,8 +52,7 @@ inline Real<T> extreme_magnitude(int64_t n, const T* x) {
   };
   int64_t i = 0;
   for (; n - i >= chains * width; i += chains * width)
-#pragma GCC unroll 4
-    for (int c = 0; c < chains; ++c) take(c, i + c * width);
+    EACH(c, chains) take(c, i + c * width);
   for (; n - i >= width; i += width) take(0, i);
   take(0, n - width);
   if (any(~ordered)) return invalid(std::numeric_limits<Real<T>>::quiet_NaN());

@@ -42,8 +42,7 @@ inline auto restart_sum(int64_t n, const Add& add) {
   V sum[4] = {};
   int64_t i = 0;
   const auto take = [&](int vectors) {
-#pragma GCC unroll 4
-    for (int a = 0; a < vectors; ++a) sum[a] = add(sum[a], i + a * width, width);
+    EACH(a, vectors) sum[a] = add(sum[a], i + a * width, width);
     i += vectors * width;
   };
   while (n - i >= 4 * width) take(4);
@@ -58,8 +57,7 @@ template <int count, class V, class Add>
 inline auto fold(V (&sum)[count], int64_t i, int64_t n, const Add& add) {
   constexpr int64_t round = count * lanes<V>;
   for (; n - i >= round; i += round)
-#pragma GCC unroll 4
-    for (int a = 0; a < count; ++a) sum[a] = add(sum[a], i + a * lanes<V>);
+    EACH(a, count) sum[a] = add(sum[a], i + a * lanes<V>);
   if constexpr (count > 1) {
     V half[count / 2];
     for (int a = 0; a < count / 2; ++a) half[a] = sum[a] + sum[a + count / 2];

@@ -98,8 +98,7 @@ inline Vec<T> sums_across(int64_t count, const T (&start)[width], const T* a, in
       Vec<std::conditional_t<std::same_as<T, float>, ComplexFloat, ComplexDouble>, width / 2>;
   const auto row = [](int c) { return steps == Steps::paired ? c / 2 * 2 : c; };
   V total;
-#pragma GCC unroll 8
-  for (int c = 0; c < width; ++c) total.v[c] = start[c];
+  EACH(c, width) total.v[c] = start[c];
   int64_t i = 0;
   unrolled<2>([&]<int s>() {
     constexpr Stage stages[] = {even.stages[s], odd.stages[s]};
@@ -115,18 +114,15 @@ inline Vec<T> sums_across(int64_t count, const T (&start)[width], const T* a, in
         transpose(each);
 #pragma GCC unroll 4
         for (int gap = width / 2; gap > 0; gap /= 2)
-#pragma GCC unroll 8
-          for (int l = 0; l < gap; ++l) each[l] = each[l] + each[l + gap];
+          EACH(l, gap) each[l] = each[l] + each[l + gap];
         total = each[0], i += taken;
       }
   });
   if (const int64_t rest = count - i; rest > 0) {
     V element[width];
-#pragma GCC unroll 8
-    for (int c = 0; c < width; ++c) element[c] = load_partial<V>(a + c * next + row(c) + i, rest);
+    EACH(c, width) element[c] = load_partial<V>(a + c * next + row(c) + i, rest);
     transpose(element);
-#pragma GCC unroll 8
-    for (int l = 0; l < width - 1; ++l)
+    EACH(l, width - 1)
       if (l < rest) {
         V other = load<V>(x + i + l);
         if (steps == Steps::paired) other = {real_parts(Pairs{other.v}).v};  // even lanes twice

@@ -41,8 +41,7 @@ inline void add_columns(int64_t m, const T* a, int64_t lda, const Vec<T> (&t)[C]
                         bool overwrite) {
   in_rows(y, 0, m, [&]<class V>(int64_t i) {
     V sum = overwrite ? V{} : load<V>(y + i);
-#pragma GCC unroll 8
-    for (int c = 0; c < C; ++c)
+    EACH(c, C)
       sum = add_product<true>(sum, load_factor<V>(a + i + c * lda), first_lanes_of<V>(t[c]));
     store(y + i, sum);
   });
@@ -56,13 +55,11 @@ inline void sum_columns(int64_t m, const T* a, int64_t lda, const T* x, T (&sums
   V sum[C] = {};
   int64_t i = 0;
   const auto add = [&](auto load_rows) {
-#pragma GCC unroll 8
-    for (int c = 0; c < C; ++c) sum[c] = fma(load_rows(x + i), load_rows(a + i + c * lda), sum[c]);
+    EACH(c, C) sum[c] = fma(load_rows(x + i), load_rows(a + i + c * lda), sum[c]);
   };
   for (; m - i >= V::lanes; i += V::lanes) add([](const T* p) { return load<V>(p); });
   if (i < m) add([&](const T* p) { return load_partial<V>(p, m - i); });
-#pragma GCC unroll 8
-  for (int c = 0; c < C; ++c) sums[c] = sum_neighbours(sum[c]);
+  EACH(c, C) sums[c] = sum_neighbours(sum[c]);
 }
 
 namespace detail {
@@ -89,8 +86,7 @@ inline void store_rows(Strided<T> to, V x, int64_t) {
   if constexpr (lanes<V> == 1)
     to[0] = x;
   else
-#pragma GCC unroll 8
-    for (int i = 0; i < V::lanes; ++i) to[i] = x[i];
+    EACH(i, V::lanes) to[i] = x[i];
 }
 }  // namespace detail
 
@@ -102,15 +98,13 @@ template <int C, int ahead = C, bool x_leads = true, class V, class T, class X, 
 inline void both_products(const T* a, int64_t lda, X x, Y y, V* sum, Update update,
                           int64_t rows = lanes<V>) {
   V column[C];
-#pragma GCC unroll 4
-  for (int c = 0; c < C; ++c) {
+  EACH(c, C) {
     column[c] = detail::load_rows<V>(a + c * lda, rows);
     if constexpr (ahead > 0) __builtin_prefetch(a + (ahead + c) * lda, 0, 2);
   }
   const V element = detail::load_rows<V>(x, rows);
   detail::store_rows(y, update(detail::load_rows<V>(y, rows), column), rows);
-#pragma GCC unroll 4
-  for (int c = 0; c < C; ++c)
+  EACH(c, C)
     sum[c] = x_leads ? add_product<true>(sum[c], element, conj(column[c]))
                      : add_product<true>(sum[c], conj(column[c]), element);
 }
@@ -128,13 +122,11 @@ template <int C, std::floating_point T, class Rows>
 inline void sum_in_lanes(int64_t m, Vec<T> (&sum)[C], Rows rows) {
   constexpr int width = Vec<T>::lanes;
   Vec<T> own[C];  // what no store of `rows` can reach stays in registers
-#pragma GCC unroll 8
-  for (int c = 0; c < C; ++c) own[c] = sum[c];
+  EACH(c, C) own[c] = sum[c];
   int64_t i = 0;
   for (; m - i >= width; i += width) rows(i, own, width);
   if (i < m) rows(i, own, m - i);
-#pragma GCC unroll 8
-  for (int c = 0; c < C; ++c) sum[c] = own[c];
+  EACH(c, C) sum[c] = own[c];
 }
 
 // Calls rows(i, sum) for m rows of a complex matrix: whole steps in lanes that are then added up,
@@ -145,11 +137,9 @@ inline void sum_in_lanes(int64_t m, T (&sum)[C], Rows rows) {
   int64_t i = 0;
   if (m >= step) {
     Vec<T> lane_sum[C];
-#pragma GCC unroll 4
-    for (int c = 0; c < C; ++c) lane_sum[c] = first_lane<Vec<T>>(sum[c]);
+    EACH(c, C) lane_sum[c] = first_lane<Vec<T>>(sum[c]);
     for (; i < m / step * step; i += width) rows(i, lane_sum);
-#pragma GCC unroll 4
-    for (int c = 0; c < C; ++c) sum[c] = sum_halves(lane_sum[c]);
+    EACH(c, C) sum[c] = sum_halves(lane_sum[c]);
   }
   for (; i < m; ++i) rows(i, sum);
 }
@@ -166,10 +156,8 @@ inline T sum_pairs(Vec<T, N> a) {
 template <std::floating_point T, int N>
 [[gnu::always_inline]] inline Vec<T, 4> sum_pairs(const Vec<T, N> (&a)[4]) {
   Vec<T, 4> sum[N / 4], x[4];
-#pragma GCC unroll 2
-  for (int part = 0; part < N / 4; ++part) {
-#pragma GCC unroll 4
-    for (int i = 0; i < 4; ++i)
+  EACH(part, N / 4) {
+    EACH(i, 4)
       if constexpr (N == 4)
         x[i] = a[i];
       else

@@ -21,8 +21,7 @@ void multiply_twice(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, cons
     Vec<T> sum[C] = {};
     sum_in_lanes(m, sum, [=](int64_t i, auto& sum, int64_t count) {
       const auto update = [=](Vec<T> y, const auto& column) {
-#pragma GCC unroll 4
-        for (int c = 0; c < C; ++c) y = fma(splat_count<Vec<T>>(t[c], count), column[c], y);
+        EACH(c, C) y = fma(splat_count<Vec<T>>(t[c], count), column[c], y);
         return y;
       };
       both_products<C, 0>(a + i + j * lda, lda, x2 + i, y1 + i, sum, update, count);
@@ -45,8 +44,7 @@ void multiply_twice(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, cons
     for (int c = 0; c < C; ++c) t[c] = mul(x1[(j + c) * incx1], alpha);
     const auto rows = [=]<class V>(int64_t i, V(&sum)[C]) {
       const auto update = [=](V y, const V(&column)[C]) {
-#pragma GCC unroll 4
-        for (int c = 0; c < C; ++c) y = y + mul(splat<V>(t[c]), column[c]);
+        EACH(c, C) y = y + mul(splat<V>(t[c]), column[c]);
         return y;
       };
       const T* const columns = a + i + j * lda;

@@ -42,8 +42,7 @@ void add_plain(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* 
   in_groups<T>(
       n, [=]<int C>(int64_t j) __attribute__((always_inline)) {
         V t[C];
-#pragma GCC unroll 8
-        for (int c = 0; c < C; ++c) t[c] = mul(splat<V>(x[(j + c) * incx]), splat<V>(alpha));
+        EACH(c, C) t[c] = mul(splat<V>(x[(j + c) * incx]), splat<V>(alpha));
         add_columns(m, a + j * lda, lda, t, y, overwrite && j == 0);
       });
 }
@@ -78,11 +77,9 @@ void sum_last_rows(int64_t rows, const ComplexFloat* a, int64_t lda, const Compl
   V total = gathered<V>([&](int c) { return &sums[c]; });
   for (int64_t i = 0; i < rows; i += V::lanes) {
     V element[4];
-#pragma GCC unroll 4
-    for (int c = 0; c < 4; ++c) element[c] = load_count<V>(a + i + c * lda, rows - i);
+    EACH(c, 4) element[c] = load_count<V>(a + i + c * lda, rows - i);
     transpose(element);
-#pragma GCC unroll 4
-    for (int l = 0; l < V::lanes; ++l)
+    EACH(l, V::lanes)
       if (i + l < rows)
         total = add_product<true>(total, splat<V>(x[i + l]),
                                   conjugated ? conj(element[l]) : element[l]);

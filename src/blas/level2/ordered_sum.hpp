@@ -94,8 +94,7 @@ struct Spread {
   Vec<T> factor[count];
 
   explicit Spread(const T (&t)[count]) {
-#pragma GCC unroll 4
-    for (int k = 0; k < count; ++k) factor[k] = splat<Vec<T>>(t[k]);
+    EACH(k, count) factor[k] = splat<Vec<T>>(t[k]);
   }
   template <class V>
   V get(int k) const {

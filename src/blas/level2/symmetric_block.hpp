@@ -89,8 +89,7 @@ template <SymmetricOrder order, class Triangle, class T, class X, class Y>
   V wide[count];  // each t fills a register
   T t[count];
   int64_t begin = upper ? 0 : j + count, end = upper ? j : a.n;  // rows that all columns have
-#pragma GCC unroll 4
-  for (int c = 0; c < count; ++c) {
+  EACH(c, count) {
     column[c] = a(j + c);
     if constexpr (Complex<T>) {  // from single numbers, it would come through memory
       const V element = splat<V>(x[j + c]), by = splat<V>(alpha);
@@ -109,8 +108,7 @@ template <SymmetricOrder order, class Triangle, class T, class X, class Y>
   // Twice the arithmetic of one product leaves the processor too little time to look ahead.
   constexpr int ahead = std::same_as<Triangle, BandTriangle<const T>> ? 8 : count;
   const T* next[count];
-#pragma GCC unroll 4
-  for (int c = 0; c < count; ++c) next[c] = a(j + ahead + c).at;
+  EACH(c, count) next[c] = a(j + ahead + c).at;
   T sums[count] = {};
 
   detail::add_to_sums<order.seeds, upper>(column, j, x, sums);
@@ -139,12 +137,10 @@ template <SymmetricOrder order, class Triangle, class T, class X, class Y>
     // The sums take one row after the other, but what they add is formed in whole registers.
     static_assert(order.sums.stages[0].step == 0);
     for (; end - begin >= V::lanes; begin += V::lanes)
-#pragma GCC unroll 4
-      for (int c = 0; c < count; ++c) {
+      EACH(c, count) {
         const Factors<V> f = add_rows.template operator()<V>(0, c);
         const V product = mul(f.lead, f.other);
-#pragma GCC unroll 4
-        for (int l = 0; l < V::lanes; ++l) sums[c] = sums[c] + product[l];
+        EACH(l, V::lanes) sums[c] = sums[c] + product[l];
       }
   }
   lane_sums<order.sums>(end - begin, sums, add_rows);

@@ -85,8 +85,7 @@ void add_symmetric_block(int64_t m, int64_t n, T alpha, const T* a, int64_t lda,
 template <int h, std::floating_point T, int N, int C>
 inline Vec<T, N> column_sums(const Vec<T, N> (&sum)[C]) {
   Vec<T, N> each[4] = {};
-#pragma GCC unroll 4
-  for (int c = 0; c < C; ++c) each[c] = sum[c];
+  EACH(c, C) each[c] = sum[c];
   const Vec<T, 4> four = sum_pairs(each), none = {};
   if constexpr (N == 4)
     return four;
@@ -128,8 +127,7 @@ void add_symmetric_panel(int64_t m, int64_t n, T alpha, const T* a, int64_t lda,
       };
 
       if (upper) add_rows();
-#pragma GCC unroll 4
-      for (int c = 0; c < C; ++c) {
+      EACH(c, C) {
         column[c] = -load_count<V>(columns + top + c * lda, size);
         sum[c] = subtract_stored(column[c], block_x, sum[c], upper ? h + c + 1 : h + c);
       }
@@ -137,8 +135,7 @@ void add_symmetric_panel(int64_t m, int64_t n, T alpha, const T* a, int64_t lda,
       const V sums = column_sums<h>(sum);
       const bool sums_first = upper && size == 2;
       if (sums_first) row += sums;
-#pragma GCC unroll 4
-      for (int c = 0; c < C; ++c)
+      EACH(c, C)
         row = subtract_stored(column[c], splat<V>(x[top + h + c]), row, upper ? h + c : h + c + 1);
       if (!sums_first) row += sums;
     };

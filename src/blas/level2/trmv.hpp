@@ -97,8 +97,7 @@ void multiply_group(TriangleKind kind, int64_t n, int64_t first, const T* a, int
           return store(x + i, sum);
         }
       }
-#pragma GCC unroll 4
-      for (int k = 0; k < C; ++k) sum = add_product<true>(sum, element(k), factor(k));
+      EACH(k, C) sum = add_product<true>(sum, element(k), factor(k));
       store(x + i, sum);
     });
   }

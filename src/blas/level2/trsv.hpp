@@ -62,8 +62,7 @@ void solve_columns(bool upper, bool unit_diagonal, int64_t n, int64_t first, con
   const auto take_off = [&](int64_t begin, int64_t end, bool x_leads) {
     in_rows(x, begin, end, [&]<class V>(int64_t i) {
       V s = load<V>(x + i);
-#pragma GCC unroll 4
-      for (int k = 0; k < C; ++k)
+      EACH(k, C)
         s = less_product(s, load_factor<V>(group.column[k] + i), splat<V>(solved[k]), x_leads);
       store(x + i, s);
     });

@@ -6,6 +6,7 @@
 #include "base/complex.hpp"
 #include "base/options.hpp"
 #include "core_api/blas.hpp"
+#include "core_api/jit.hpp"
 #include "core_api/memory.hpp"
 #include "kernel_api/jit.hpp"
 

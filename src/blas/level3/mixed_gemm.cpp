@@ -5,8 +5,8 @@
 
 #include "base/dispatch.hpp"
 #include "blas/level3/gemm.hpp"
-#include "blas/level3/in_place/product_column.hpp"
 #include "blas/level3/split_complex.hpp"
+#include "blas/level3/unpacked/product_column.hpp"
 #include "blas/scale.hpp"
 #include "core_api/memory.hpp"
 
@@ -78,8 +78,7 @@ struct MixedColumn {
   // Adds the terms from l on to the rows from i on.
   template <int depth, class V>
   V add_terms(V sum, int64_t i, int64_t l, const T* by) const {
-#pragma GCC unroll 4
-    for (int t = 0; t < depth; ++t)
+    EACH(t, depth)
       sum = fma(twice<V>(Line<R>{a + (l + t) * across, down}, i), splat<V>(by[t]), sum);
     return sum;
   }

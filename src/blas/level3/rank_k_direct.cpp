@@ -2,9 +2,9 @@
 // their triangles dot products are added in a stated order, and what lies beside them is GEMM.
 
 #include "blas/level3/gemm.hpp"
-#include "blas/level3/in_place/unpacked.hpp"
 #include "blas/level3/operations.hpp"
 #include "blas/level3/split_complex.hpp"
+#include "blas/level3/unpacked/unpacked.hpp"
 #include "blas/scale.hpp"
 #include "core_api/memory.hpp"
 #include "kernel_api/level3.hpp"
@@ -178,22 +178,18 @@ inline void load_four(const Update<R>& update, int64_t l, V (&rows)[4]) {
     struct {
       Vec<R, 4> row[4];
     } block;
-#pragma GCC unroll 4
-    for (int p = 0; p < 4; ++p) block.row[p] = load<Vec<R, 4>>(update.row(0, first + p));
+    EACH(p, 4) block.row[p] = load<Vec<R, 4>>(update.row(0, first + p));
     transpose(block.row);
     return block;
   };
   if (update.transposed) {
-#pragma GCC unroll 4
-    for (int i = 0; i < 4; ++i) rows[i] = load<V>(update.row(i, l));
+    EACH(i, 4) rows[i] = load<V>(update.row(i, l));
   } else if constexpr (V::lanes == 4) {
     const auto block = columns(l);
-#pragma GCC unroll 4
-    for (int i = 0; i < 4; ++i) rows[i] = block.row[i];
+    EACH(i, 4) rows[i] = block.row[i];
   } else {
     const auto low = columns(l), high = columns(l + 4);
-#pragma GCC unroll 4
-    for (int i = 0; i < 4; ++i)
+    EACH(i, 4)
       rows[i] = {__builtin_shufflevector(low.row[i].v, high.row[i].v, 0, 1, 2, 3, 4, 5, 6, 7)};
   }
 }
@@ -211,8 +207,7 @@ void syrk_four(const Update<R>& update) {
 
   const auto for_each_pair = [](const auto& visit) {
     int s = 0;
-#pragma GCC unroll 4
-    for (int j = 0; j < 4; ++j)
+    EACH(j, 4)
 #pragma GCC unroll 4
       for (int i = 0; i <= j; ++i) visit(i, j, s++);
   };

@@ -2,7 +2,7 @@
 
 // Complex matrices as real ones for the parts, so that real products can work on them.
 
-#include "blas/level3/in_place/unpacked_rows.hpp"
+#include "blas/level3/unpacked/rows.hpp"
 #include "simd/parts.hpp"
 #include "simd/transpose.hpp"
 

@@ -1,7 +1,7 @@
 #include "blas/level3/blocked/call.hpp"
 #include "blas/level3/blocked/one_block.hpp"
 #include "blas/level3/gemm.hpp"
-#include "blas/level3/in_place/unpacked.hpp"
+#include "blas/level3/unpacked/unpacked.hpp"
 #include "blas/level3/operations.hpp"
 #include "core_api/memory.hpp"
 #include "core_api/mode.hpp"

@@ -1,7 +1,7 @@
 #pragma once
 
-// Lengths with a large prime factor: a convolution with exp(pi i j^2 / n), of a length that has a
-// matrix.
+// Lengths with a large prime factor: a convolution with exp(pi i j^2 / n), of a length with small
+// ones only.
 
 #include "dft/line/row.hpp"
 
@@ -29,12 +29,13 @@ class Chirp {
  public:
   Status make(int64_t n, Memory& memory) {
     n_ = n, m_ = good_length(2 * n - 1, V::lanes * V::lanes);
-    const Roots<C> circle(2 * n), roots(m_);
+    const Roots<C> circle(2 * n);
     C* const chirp = memory.take<C>(n);
     C* const kernel = memory.take<C>(m_);
-    if (!circle.usable() || !roots.usable() || !chirp || !kernel) return no_memory;
-    if (const Status status = row_.make(Row<C>::rows(m_), roots, memory)) return status;
-    const core::Work<C> work(row_.work(), 64);
+    if (!circle.usable() || !chirp || !kernel) return no_memory;
+    if (const Status status = make_line(m_, memory, &line_)) return status;
+    line_work_ = line_.row_bytes() / sizeof(C);
+    const core::Work<C> work(line_work_ + 1, 64);
     if (!work.data) return no_memory;
     std::fill_n(kernel, m_, C{});
     for (int64_t j = 0, square = 0; j < n; ++j) {  // square: j^2 modulo 2 n
@@ -42,25 +43,25 @@ class Chirp {
       kernel[j] = kernel[j ? m_ - j : 0] = conj(chirp[j]);
       square = (square + 2 * j + 1) % (2 * n);
     }
-    row_.run(Dir::forward, kernel, kernel, Real<C>{1} / m_, work.data);
+    line_.row(Dir::forward, kernel, kernel, Real<C>{1} / m_, work.data);
     chirp_ = chirp, kernel_ = kernel;
     return ok;
   }
-  int64_t work() const { return m_ + row_.work(); }
+  int64_t work() const { return m_ + line_work_; }
 
   void run(Dir dir, const C* in, C* out, Real<C> scale, C* work) const {
-    C* const z = work + row_.work();
+    C* const z = work + line_work_;
     multiply(dir, n_, chirp_, in, z);
     std::fill(z + n_, z + m_, C{});
-    row_.run(Dir::forward, z, z, 1, work);
+    line_.row(Dir::forward, z, z, 1, work);
     multiply(dir, m_, kernel_, z, z);
-    row_.run(Dir::backward, z, z, scale, work);
+    line_.row(Dir::backward, z, z, scale, work);
     multiply(dir, n_, chirp_, z, out);
   }
 
  private:
-  int64_t n_, m_;
-  Row<C> row_;
+  int64_t n_, m_, line_work_;
+  Line<C> line_;  // of m
   const C *chirp_, *kernel_;
 };
 

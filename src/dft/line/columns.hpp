@@ -71,8 +71,7 @@ void copy_rows(int64_t n, int64_t vectors, const C* in, int64_t is, C* out, int6
   for (int64_t i = 0; i < n; ++i, in += is, out += os) {
     int64_t v = 0;
     for (; v + 8 <= vectors; v += 8)
-#pragma GCC unroll 8
-      for (int u = 0; u < 8; ++u) copy(v + u);
+      EACH(u, 8) copy(v + u);
     for (; v < vectors; ++v) copy(v);
   }
 }
@@ -85,7 +84,7 @@ struct Block {
   explicit Block(int64_t n = 1)
       : lines((n <= 1024 ? 512 : 256) / sizeof(C)),
         pitch(lines + 32 / sizeof(C)),
-        size((n * pitch * sizeof(C) + 63) / 64 * 64 / sizeof(C)) {}
+        size(whole_lines(n * pitch * sizeof(C)) / sizeof(C)) {}
   int64_t lines, pitch, size;  // in elements
 };
 
@@ -212,12 +211,10 @@ class Columns {
     for (int64_t k0 = 0; k0 < n; k0 += L) {
       const int64_t k = std::min(k0, n - L);
       Vec<C> x[L];
-#pragma GCC unroll 4
-      for (int i = 0; i < L; ++i)
+      EACH(i, L)
         x[i] = product<dir>(load<Vec<C>>(factors + (k + i) * L), load<Vec<C>>(in + (k + i) * is));
       transpose(x);
-#pragma GCC unroll 4
-      for (int i = 0; i < L; ++i) store(out + i * os + k, x[i]);
+      EACH(i, L) store(out + i * os + k, x[i]);
     }
   }
 

@@ -31,7 +31,7 @@ struct LineEngine {
                       : row                    ? row->work()
                       : chirp                  ? chirp->work()
                                                : columns->work();
-    return (n * sizeof(C) + 63) / 64 * 64;
+    return whole_lines(n * sizeof(C));
   }
 };
 

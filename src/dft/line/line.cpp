@@ -68,6 +68,11 @@ void Line<C>::columns(Dir dir, int64_t lines, const C* in, int64_t is, C* out, i
 }
 
 template <class C>
+size_t Line<C>::row_bytes() const {
+  return engine->row_bytes();
+}
+
+template <class C>
 Status Line<C>::make(int64_t length, Memory& memory, bool spares_work) {
   n = length;
   void* const place = n <= longest ? memory.take(sizeof(LineEngine<C>)) : nullptr;

@@ -56,6 +56,8 @@ struct Line {
   void columns(Dir, int64_t lines, const C* in, int64_t is, C* out, int64_t os, Real<C> scale,
                void* work) const;
 
+  size_t row_bytes() const;  // of the work memory, for rows only: whole cache lines
+
   Status make(int64_t n, Memory& memory, bool spares_work);  // for make_line
   const LineEngine<C>* engine;
 };

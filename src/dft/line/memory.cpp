@@ -9,7 +9,7 @@ constexpr size_t alignment = 64;
 
 void* Memory::take(size_t bytes) {
   if (bytes > PTRDIFF_MAX - 2 * alignment) return nullptr;
-  const size_t rounded = (bytes + alignment - 1) / alignment * alignment;
+  const size_t rounded = round_up(bytes, alignment);
   taken_ += rounded;
   if (arena_) {
     const uint64_t at = std::exchange(arena_->cursor, arena_->cursor + rounded);

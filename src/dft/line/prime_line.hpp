@@ -81,8 +81,7 @@ class PrimeLine {
     };
   }
   void write_pairs(int k, V a, V b, T* out) const {
-#pragma GCC unroll 8
-    for (int l = 0; l < L; ++l) out[power_[k + l]] = a[l], out[n_ - power_[k + l]] = b[l];
+    EACH(l, L) out[power_[k + l]] = a[l], out[n_ - power_[k + l]] = b[l];
   }
 
   // All elements, ready to meet the roots.
@@ -121,8 +120,7 @@ class PrimeLine {
     for (V& sum : p) sum = splat<V>(x.first);
     for (int v = 0; v < count; ++v) root[v] = cosines_ + std::min((begin + v) * L, half_ - L);
     for (int i = 0; i < half_; ++i)
-#pragma GCC unroll 8
-      for (int v = 0; v < count; ++v) {
+      EACH(v, count) {
         p[v] = fma(load<V>(root[v] + i), x.sum[i], p[v]);
         q[v] = fma(load<V>(root[v] + n_ + i), x.difference[i], q[v]);
       }

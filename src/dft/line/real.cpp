@@ -17,9 +17,6 @@ struct RealEngine {
 
 namespace {
 
-// Whole cache lines, so that what follows is aligned.
-int64_t padded(int64_t n) { return (n + 7) / 8 * 8; }
-
 // ---- the spectrum of n reals, and that of the m = n / 2 complex values that they are read as ----
 
 // Elements k and m - k of both.
@@ -99,10 +96,6 @@ Vec<Real<C>, Vec<C>::lanes> part_of(Vec<C> x) {
   else
     return {__builtin_shufflevector(x.v, x.v, part, part + 2, part + 4, part + 6)};
 }
-template <class V, class T>
-V load_some(const T* p, int64_t count) {
-  return count >= V::lanes ? load<V>(p) : load_partial<V>(p, count);
-}
 
 // Lines in a block are transformed in place, between `read` and `write`. Both see their rows one
 // after another, so that neighbouring vectors use what the caches hold of a row. For each vector
@@ -122,7 +115,7 @@ void by_blocks(const Line<C>& line, Dir dir, int64_t lines, Real<C> scale, C* wo
       }
     };
     each(read_rows, read);
-    line.columns(dir, (now + L - 1) / L * L, work, block.pitch, work, block.pitch, scale,
+    line.columns(dir, round_up(now, L), work, block.pitch, work, block.pitch, scale,
                  work + block.size);
     each(written_rows, write);
   }
@@ -133,7 +126,7 @@ void by_blocks(const Line<C>& line, Dir dir, int64_t lines, Real<C> scale, C* wo
 template <class C>
 size_t RealLine<C>::row_bytes() const {
   if (engine->tiny_forward || engine->prime_line) return 0;
-  return engine->line.engine->row_bytes() + (n % 2 ? padded(n) * sizeof(C) : 0);
+  return engine->line.engine->row_bytes() + (n % 2 ? round_up(n, 8) * sizeof(C) : 0);
 }
 
 template <class C>
@@ -150,7 +143,7 @@ void RealLine<C>::forward_row(const Real<C>* in, C* out, Real<C> scale, void* wo
   }
   C* const z = static_cast<C*>(work);
   for (int64_t j = 0; j < n; ++j) z[j] = {in[j], 0};
-  line.row(Dir::forward, z, z, scale, z + padded(n));
+  line.row(Dir::forward, z, z, scale, z + round_up(n, 8));
   std::copy_n(z, m + 1, out);
   out[0].im = 0;
 }
@@ -172,7 +165,7 @@ void RealLine<C>::backward_row(const C* in, Real<C>* out, Real<C> scale, void* w
   C* const z = static_cast<C*>(work);
   z[0] = {in[0].re, 0};
   for (int64_t k = 1; k <= m; ++k) z[k] = in[k], z[n - k] = conj(in[k]);
-  line.row(Dir::backward, z, z, scale, z + padded(n));
+  line.row(Dir::backward, z, z, scale, z + round_up(n, 8));
   for (int64_t j = 0; j < n; ++j) out[j] = z[j].re;
 }
 
@@ -194,8 +187,8 @@ void RealLine<C>::forward_columns(int64_t lines, const Real<C>* in, int64_t is, 
     by_blocks(
         engine->line, Dir::forward, lines, scale, static_cast<C*>(work), m,
         [=](int64_t j, int64_t l, int64_t left, C* z) {
-          store(z + j * pitch, join<C>(load_some<Half>(in + 2 * j * is + l, left),
-                                       load_some<Half>(in + (2 * j + 1) * is + l, left)));
+          store(z + j * pitch, join<C>(load_count<Half>(in + 2 * j * is + l, left),
+                                       load_count<Half>(in + (2 * j + 1) * is + l, left)));
         },
         m / 2 + 1,
         [=](int64_t k, int64_t l, int64_t left, const C* z) {
@@ -210,7 +203,7 @@ void RealLine<C>::forward_columns(int64_t lines, const Real<C>* in, int64_t is, 
     by_blocks(
         engine->line, Dir::forward, lines, scale, static_cast<C*>(work), n,
         [=](int64_t j, int64_t l, int64_t left, C* z) {
-          store(z + j * pitch, join<C>(load_some<Half>(in + j * is + l, left), Half{}));
+          store(z + j * pitch, join<C>(load_count<Half>(in + j * is + l, left), Half{}));
         },
         m + 1,
         [=](int64_t k, int64_t l, int64_t left, const C* z) {
@@ -237,7 +230,7 @@ void RealLine<C>::backward_columns(int64_t lines, const C* in, int64_t is, Real<
     by_blocks(
         engine->line, Dir::backward, lines, scale, static_cast<C*>(work), m / 2 + 1,
         [=](int64_t k, int64_t l, int64_t left, C* z) {
-          V a = load_some<V>(in + k * is + l, left), b = load_some<V>(in + (m - k) * is + l, left);
+          V a = load_count<V>(in + k * is + l, left), b = load_count<V>(in + (m - k) * is + l, left);
           if (k == 0) return store(z, join_ends(a, b));
           join_pair(a, b, splat<V>(factors[k]));
           store(z + k * pitch, a), store(z + (m - k) * pitch, b);
@@ -252,7 +245,7 @@ void RealLine<C>::backward_columns(int64_t lines, const C* in, int64_t is, Real<
     by_blocks(
         engine->line, Dir::backward, lines, scale, static_cast<C*>(work), m + 1,
         [=](int64_t k, int64_t l, int64_t left, C* z) {
-          const V x = load_some<V>(in + k * is + l, left);
+          const V x = load_count<V>(in + k * is + l, left);
           if (k == 0) return store(z, join_parts(x, V{}));
           store(z + k * pitch, x), store(z + (n - k) * pitch, conj(x));
         },

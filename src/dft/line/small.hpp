@@ -26,7 +26,7 @@ constexpr long double sine(int64_t k, int64_t n) { return cosine(4 * k - n, 4 * 
 // f(0), ..., f(n - 1) with constants for arguments.
 template <int n, class F>
 void repeat(const F& f) {
-  [&]<int... i>(std::integer_sequence<int, i...>) { (f(std::integral_constant<int, i>{}), ...); }
+  [&]<int... i>(std::integer_sequence<int, i...>) { (f(Constant<i>{}), ...); }
   (std::make_integer_sequence<int, n>{});
 }
 
@@ -176,8 +176,7 @@ template <class V, class C = typename V::Element>
     V p[together], q[together] = {};
     for (V& start : p) start = x[0];
     for (int i = 0; i < H; ++i)
-#pragma GCC unroll 8
-      for (int t = 0; t < together; ++t) {
+      EACH(t, together) {
         const C& root = circle.root[k + i + t];
         p[t] = fma(splat_parts<V>(root.re), sum[i], p[t]);
         q[t] = fma(splat_parts<V>(root.im), difference[i], q[t]);
@@ -212,8 +211,7 @@ void dft_of_product(const In& in, const Out& out) {
       constexpr long double c = cosine(turns, N), s = sine(turns, N);
       if constexpr (turns != 0) y[i] = turned(c, -s, y[i]);
     });
-#pragma GCC unroll 64
-  for (int a = 0; a < A; ++a)
+  EACH(a, A)
     dft<B, V>([&](int b) { return y[a * B + b]; },
               [&](int b, V x) { out(coprime ? (a * unit_a + b * unit_b) % N : a + b * A, x); });
 }

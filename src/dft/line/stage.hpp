@@ -100,8 +100,7 @@ void crossed_butterfly(const In& in, C* out, int64_t step, const C* w) {
     for (int k0 = 0; k0 < R; k0 += L) {  // the last square overlaps when L does not divide R
       const int k = std::min(k0, R - L);
       V square[L];
-#pragma GCC unroll 8
-      for (int l = 0; l < L; ++l) square[l] = x[k + l];
+      EACH(l, L) square[l] = x[k + l];
       store_transposed(out + k, step, square);
     }
   }

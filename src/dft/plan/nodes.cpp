@@ -37,7 +37,7 @@ int32_t transform_parts(const void* in, void* out, const DftNode* node, void* bl
     return View<Separate<C>>{*static_cast<const Separate<C>*>(pair), 1, 0};
   };
   return with_block(node, block, [&](char* work) {
-    C* const values = reinterpret_cast<C*>(work + padded(line.work_bytes));
+    C* const values = reinterpret_cast<C*>(work + whole_lines(line.work_bytes));
     move(line.n, 1, side(in), View<C*>{values, 1, 0});
     line.row(dir, values, values, scale_of<C, dir>(node), work);
     move(line.n, 1, View<C*>{values, 1, 0}, side(out));
@@ -53,7 +53,7 @@ int32_t transform_real(const void* in, void* out, const DftNode* node, void* blo
   const bool is_packed = c.conjugate_even_storage == DFT_PACKED_REALS;
   const Packed<C> format = {c.packed_format, line.n, 1, 1, 0};
   return with_block(node, block, [&](char* work) {
-    C* const values = reinterpret_cast<C*>(work + padded(line.work_bytes));
+    C* const values = reinterpret_cast<C*>(work + whole_lines(line.work_bytes));
     if constexpr (dir == Dir::forward) {
       C* const to = is_packed ? values : static_cast<C*>(out);
       line.forward_row(static_cast<const R*>(in), to, scale_of<C, dir>(node), work);
@@ -88,7 +88,7 @@ void fill(const Plan& plan, int k, DftDescriptor* d, DftNode* node) {
     node->real_line = &line;
     node->real_forward = transform_real<C, Dir::forward>;
     node->real_backward = transform_real<C, Dir::backward>;
-    node->work_bytes = padded(line.work_bytes) + padded((line.n / 2 + 1) * sizeof(C));
+    node->work_bytes = whole_lines(line.work_bytes) + whole_lines((line.n / 2 + 1) * sizeof(C));
   }
 }
 
@@ -104,7 +104,7 @@ DftNode make_node(const Line<C>& line) {
           .forward_scale = 1,
           .backward_scale = 1,
           .line = &line,
-          .work_bytes = padded(line.work_bytes) + padded(line.n * sizeof(C))};
+          .work_bytes = whole_lines(line.work_bytes) + whole_lines(line.n * sizeof(C))};
 }
 template DftNode make_node(const Line<ComplexFloat>&);
 template DftNode make_node(const Line<ComplexDouble>&);

@@ -62,7 +62,7 @@ Route make_route(const DftConfig& c, const Lines& lines, Dir dir, bool in_place,
     p.tiny = is_separate(c) ? nullptr : find_tiny<C>(p, dir, real);
     if (wants_company<C>(c, p, real))
       p.way = Pass::blocks, p.block = lines_of_block(p.n, sizeof(C));
-    r.line_work = std::max(r.line_work, padded(work_for<C>(p, real)));
+    r.line_work = std::max(r.line_work, whole_lines(work_for<C>(p, real)));
     if (p.way != Pass::columns) r.work = std::max(r.work, Worker<C>::block_bytes(p, real));
   }
   r.work += r.line_work;
@@ -113,8 +113,8 @@ struct Call {
   Barrier* barrier = nullptr;
 
   int32_t run() {
-    copy_bytes = padded(route.copy_length * sizeof(Dense<In>));
-    middle_bytes = padded(route.middle * sizeof(C));
+    copy_bytes = whole_lines(route.copy_length * sizeof(Dense<In>));
+    middle_bytes = whole_lines(route.middle * sizeof(C));
     const int32_t threads =
         route.threads > 1 ? std::min(route.threads, core::qel_serv_max_threads()) : 1;
     const size_t shared = copy_bytes + (owns_middle() ? 0 : middle_bytes);

@@ -30,9 +30,6 @@ constexpr int64_t length_of(int64_t n) {
   return Complex<T> && !Complex<Other> ? n / 2 + 1 : n;
 }
 
-// Whole cache lines.
-constexpr size_t padded(size_t bytes) { return (bytes + 63) / 64 * 64; }
-
 // Where spectra lie in the output: the last value of each row, and where the first one begins.
 template <class C>
 struct Ends {
@@ -156,8 +153,8 @@ struct Worker {
 
   // The dense lines of both sides lie in one place when their elements are alike.
   static size_t block_bytes(const Pass& p, bool is_real) {
-    const size_t values = padded((is_real ? p.n / 2 + 1 : p.n) * p.block * sizeof(C));
-    return is_real ? values + padded(p.n * p.block * sizeof(R)) : values;
+    const size_t values = whole_lines((is_real ? p.n / 2 + 1 : p.n) * p.block * sizeof(C));
+    return is_real ? values + whole_lines(p.n * p.block * sizeof(R)) : values;
   }
   template <class In, class Out>
   void block(const Pass& p, int64_t count, const Axis& a, In in, Out out, R by) const {
@@ -168,7 +165,7 @@ struct Worker {
     const int64_t begin = length_of<A, B>(p.n), end = length_of<B, A>(p.n);
     const int64_t apart = p.block;
     char* const first = work + route.line_work;
-    char* const second = std::same_as<A, B> ? first : first + padded(begin * apart * sizeof(A));
+    char* const second = std::same_as<A, B> ? first : first + whole_lines(begin * apart * sizeof(A));
     A* const before = reinterpret_cast<A*>(first);
     B* const after = reinterpret_cast<B*>(second);
     move(begin, count, View<In>{in, p.in, a.in}, View<A*>{before, apart, 1});

@@ -108,7 +108,7 @@ inline constexpr SumPlan by_fours = plan({1, 4, 4, separate});
 // a := (I - tau * v * v^T) * a, for several columns at once to keep more than one sum going.
 inline void reflect_columns(int64_t m, const double* v, double tau, int64_t columns, Matrix a) {
   using V = Vec<double>;
-  const auto reflect = [&]<int count>(std::integral_constant<int, count>, int64_t c) {
+  const auto reflect = [&]<int count>(Constant<count>, int64_t c) {
     double sums[count] = {};
     lane_sums<by_fours>(m, sums, [&]<class W>(int64_t i, int s) {
       return Factors{load<W>(v + i), load<W>(a[c + s] + i)};
@@ -122,15 +122,15 @@ inline void reflect_columns(int64_t m, const double* v, double tau, int64_t colu
       for (int s = 0; s < count; ++s) a[c + s][i] = fma(-sums[s], v[i], a[c + s][i]);
   };
   int64_t c = 0;
-  for (; c + 4 <= columns; c += 4) reflect(std::integral_constant<int, 4>{}, c);
-  for (; c < columns; ++c) reflect(std::integral_constant<int, 1>{}, c);
+  for (; c + 4 <= columns; c += 4) reflect(Constant<4>{}, c);
+  for (; c < columns; ++c) reflect(Constant<1>{}, c);
 }
 
 // y += a * x. Rows that fill no vector add eight columns at a time.
 inline void add_columns(int64_t rows, int64_t columns, Matrix a, const double* x, double* y) {
   using V = Vec<double>;
   int64_t r = 0;
-  const auto take_rows = [&]<int count>(std::integral_constant<int, count>) {
+  const auto take_rows = [&]<int count>(Constant<count>) {
     for (; r + count * V::lanes <= rows; r += count * V::lanes) {
       V sum[count];
       for (int i = 0; i < count; ++i) sum[i] = load<V>(y + r + i * V::lanes);
@@ -140,9 +140,9 @@ inline void add_columns(int64_t rows, int64_t columns, Matrix a, const double* x
       for (int i = 0; i < count; ++i) store(y + r + i * V::lanes, sum[i]);
     }
   };
-  take_rows(std::integral_constant<int, 8>{});
-  take_rows(std::integral_constant<int, 2>{});
-  take_rows(std::integral_constant<int, 1>{});
+  take_rows(Constant<8>{});
+  take_rows(Constant<2>{});
+  take_rows(Constant<1>{});
   for (; r < rows; ++r) {
     double sum = y[r];
     int64_t c = 0;

@@ -79,13 +79,11 @@ class Reflector {
     if (k + V::lanes <= rows)
       for (; j + V::lanes <= end; j += V::lanes) {
         V x[V::lanes];
-#pragma GCC unroll 4
-        for (int c = 0; c < V::lanes; ++c) x[c] = load<V>(a[j + c] + k);
+        EACH(c, V::lanes) x[c] = load<V>(a[j + c] + k);
         transpose(x);
         apply(x);
         transpose(x);
-#pragma GCC unroll 4
-        for (int c = 0; c < V::lanes; ++c) store(a[j + c] + k, x[c]);
+        EACH(c, V::lanes) store(a[j + c] + k, x[c]);
       }
     for (; j < end; ++j) apply_at<double>(a[j] + k, 1);
   }
@@ -104,17 +102,14 @@ class Reflector {
     V sum = x[0];
 #pragma GCC unroll 3
     for (int i = 1; i < order; ++i) sum = fma(splat<V>(u_[i]), x[i], sum);
-#pragma GCC unroll 3
-    for (int i = 0; i < order; ++i) x[i] = fma(sum, splat<V>(-t_[i]), x[i]);
+    EACH(i, order) x[i] = fma(sum, splat<V>(-t_[i]), x[i]);
   }
   template <class V>
   [[gnu::always_inline]] void apply_at(double* at, int64_t stride) const {
     V x[order];
-#pragma GCC unroll 3
-    for (int i = 0; i < order; ++i) x[i] = load<V>(at + i * stride);
+    EACH(i, order) x[i] = load<V>(at + i * stride);
     apply(x);
-#pragma GCC unroll 3
-    for (int i = 0; i < order; ++i) store(at + i * stride, x[i]);
+    EACH(i, order) store(at + i * stride, x[i]);
   }
   double u_[order], t_[order];
 };

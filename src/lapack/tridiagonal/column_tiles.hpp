@@ -83,15 +83,12 @@ class ColumnTiles {
     if constexpr (rows > 1)
       for (; count >= rows; count -= rows, i += way * rows) {
         decltype(coefficients(i)) c[rows];
-#pragma GCC unroll 8
-        for (int r = 0; r < rows; ++r) c[r] = coefficients(i + way * r);
+        EACH(r, rows) c[r] = coefficients(i + way * r);
         const int64_t low = way > 0 ? i : i - rows + 1;
-#pragma GCC unroll 4
-        for (int t = 0; t < tiles; ++t) {
+        EACH(t, tiles) {
           Row x[rows];
           load_tile(t, low, x);
-#pragma GCC unroll 8
-          for (int r = 0; r < rows; ++r) {
+          EACH(r, rows) {
             Row& row = x[way > 0 ? r : rows - 1 - r];
             row = step(c[r], row, memory[t]);
           }
@@ -101,8 +98,7 @@ class ColumnTiles {
     const int64_t end = i + way * count;
     for (; way > 0 ? i < end : i > end; i += way) {
       const auto c = coefficients(i);
-#pragma GCC unroll 4
-      for (int t = 0; t < tiles; ++t) put(t, i + shift, step(c, element(t, i), memory[t]));
+      EACH(t, tiles) put(t, i + shift, step(c, element(t, i), memory[t]));
     }
   }
 
@@ -113,8 +109,7 @@ class ColumnTiles {
       return column[0][i];
     } else {
       Row row{};
-#pragma GCC unroll 8
-      for (int c = 0; c < width; ++c) {
+      EACH(c, width) {
         const T x = column[c][i];
         if constexpr (Complex<T>)
           row.re.v[c] = x.re, row.im.v[c] = x.im;
@@ -129,8 +124,7 @@ class ColumnTiles {
     if constexpr (width == 1) {
       column[0][i] = row;
     } else {
-#pragma GCC unroll 8
-      for (int c = 0; c < width; ++c)
+      EACH(c, width)
         if constexpr (Complex<T>)
           column[c][i] = {row.re[c], row.im[c]};
         else
@@ -142,11 +136,9 @@ class ColumnTiles {
   [[gnu::always_inline]] void load_tile(int t, int64_t i, Row (&x)[rows]) const {
     T* const* column = column_ + t * width;
     V tile[width];
-#pragma GCC unroll 8
-    for (int c = 0; c < width; ++c) tile[c] = load<V>(column[c] + i);
+    EACH(c, width) tile[c] = load<V>(column[c] + i);
     transpose(tile);
-#pragma GCC unroll 8
-    for (int r = 0; r < rows; ++r)
+    EACH(r, rows)
       if constexpr (Complex<T>)
         x[r] = {tile[2 * r], tile[2 * r + 1]};
       else
@@ -155,15 +147,13 @@ class ColumnTiles {
   [[gnu::always_inline]] void store_tile(int t, int64_t i, const Row (&x)[rows]) const {
     T* const* column = column_ + t * width;
     V tile[width];
-#pragma GCC unroll 8
-    for (int r = 0; r < rows; ++r)
+    EACH(r, rows)
       if constexpr (Complex<T>)
         tile[2 * r] = x[r].re, tile[2 * r + 1] = x[r].im;
       else
         tile[r] = x[r];
     transpose(tile);
-#pragma GCC unroll 8
-    for (int c = 0; c < width; ++c) store(column[c] + i, tile[c]);
+    EACH(c, width) store(column[c] + i, tile[c]);
   }
 
   T* column_[width * tiles];

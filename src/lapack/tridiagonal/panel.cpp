@@ -28,8 +28,7 @@ inline void take_rounds(int64_t& i, int64_t m, T (&sum)[C], Rows rows) {
   V lane_sum[registers][C] = {};
   for (int c = 0; c < C; ++c) lane_sum[0][c] = first_lane<V>(sum[c]);
   for (; m - i >= round; i += round)
-#pragma GCC unroll 4
-    for (int g = 0; g < round / V::lanes; ++g) rows(i + g * V::lanes, lane_sum[g % registers]);
+    EACH(g, round / V::lanes) rows(i + g * V::lanes, lane_sum[g % registers]);
   for (int c = 0; c < C; ++c)
     sum[c] = sum_halves(registers == 2 ? lane_sum[0][c] + lane_sum[1][c] : lane_sum[0][c]);
 }
@@ -50,8 +49,7 @@ void multiply_columns(bool upper, int64_t n, int64_t j, T alpha, const T* a, int
       i += begin;
       const V x_row = load<V>(x + i);
       V y_row = load<V>(y + i);
-#pragma GCC unroll 4
-      for (int c = 0; c < C; ++c) {
+      EACH(c, C) {
         const V column = load<V>(a + i + c * lda), factor = splat<V>(t[c]);
         if constexpr (C > 1 && Complex<T>)
           y_row = y_row + mul(factor, column);
@@ -135,8 +133,7 @@ void add_rank2(Range rows, int64_t j, T alpha, const T* x, const T* y, T* a, int
   a += j * lda;
   const auto add = [=]<class V>(int64_t i) {
     const V x_row = load<V>(x + i), y_row = load<V>(y + i);
-#pragma GCC unroll 4
-    for (int c = 0; c < C; ++c) {
+    EACH(c, C) {
       T* const to = a + i + c * lda;
       const V sum = add_scaled(load<V>(to), x_row, splat<V>(x_factor[c]));
       store(to, add_scaled(sum, y_row, splat<V>(y_factor[c])));
@@ -188,8 +185,7 @@ struct Update2k {
   };
 
   static void copy_rows(int64_t count, const T* a, V (&to)[forms][registers]) {
-#pragma GCC unroll 2
-    for (int r = 0; r < registers; ++r) {
+    EACH(r, registers) {
       const int64_t first = r * V::lanes < count ? r * V::lanes : 0;
       const V x = load_repeated<V>(a + first, count - first);
       if constexpr (!Complex<T>)
@@ -215,10 +211,8 @@ struct Update2k {
   // work(r, w) for the whole tile. What uses the same element of `own` comes together.
   template <class Work>
   static void for_tile(Work work) {
-#pragma GCC unroll 6
-    for (int w = 0; w < group; ++w)
-#pragma GCC unroll 2
-      for (int r = 0; r < registers; ++r) work(r, w);
+    EACH(w, group)
+      EACH(r, registers) work(r, w);
   }
 
   // Four real products at a time are summed in pairs, complex ones are subtracted one by one.

@@ -73,8 +73,8 @@ int64_t factor(int64_t n, T* dl, T* d, const T* du, T* b) {
     if (b) b[next] = end.x = eliminate(b[next], upwards ? du[between] : factor, end.x);
     return true;
   };
-  const std::integral_constant<int, 1> downwards;
-  const std::integral_constant<int, -1> upwards;
+  const Constant<1> downwards;
+  const Constant<-1> upwards;
   for (int64_t i = 0; i < pairs; ++i) {
     if (!step(downwards, i, top)) return i + 1;
     if (!step(upwards, n - 1 - i, bottom)) return n - i;

@@ -68,23 +68,17 @@ struct RowTile {
   [[gnu::always_inline]] void add_column(V (&total)[lines][regs], const Block<T, Size>& a,
                                          const Dense<const T>& x, int64_t k, bool first) const {
     V w[regs];
-#pragma GCC unroll 2
-    for (int g = 0; g < regs; ++g) w[g] = load_count<V>(x.at + k * x.row + j + g * V::lanes, last);
-#pragma GCC unroll 8
-    for (int l = 0; l < lines; ++l) {
+    EACH(g, regs) w[g] = load_count<V>(x.at + k * x.row + j + g * V::lanes, last);
+    EACH(l, lines) {
       if (r + l >= b) break;
       const V e = splat<V>(a.at[contiguous ? (r + l) * b + k : k * b + r + l]);
-#pragma GCC unroll 2
-      for (int g = 0; g < regs; ++g)
-        total[l][g] = first ? mul(e, w[g]) : add_half_fused(total[l][g], e, w[g]);
+      EACH(g, regs) total[l][g] = first ? mul(e, w[g]) : add_half_fused(total[l][g], e, w[g]);
     }
   }
   template <class Work>
   [[gnu::always_inline]] void for_each(const Work& work) const {
-#pragma GCC unroll 8
-    for (int l = 0; l < lines; ++l)
-#pragma GCC unroll 2
-      for (int g = 0; g < regs; ++g)
+    EACH(l, lines)
+      EACH(g, regs)
         if (r + l < b) work(l, g);
   }
 };
@@ -107,9 +101,8 @@ template <bool contiguous, class T, class Size, class Each>
         });
   };
   int64_t j = 0;
-  for (; j + 2 * L <= n; j += 2 * L)
-    strip(std::integral_constant<int, 2>{}, j, std::integral_constant<int, L>{});
-  for (; j < n; j += L) strip(std::integral_constant<int, 1>{}, j, std::min<int64_t>(L, n - j));
+  for (; j + 2 * L <= n; j += 2 * L) strip(Constant<2>{}, j, Constant<L>{});
+  for (; j < n; j += L) strip(Constant<1>{}, j, std::min<int64_t>(L, n - j));
 }
 
 // ---- dense operands by columns ----
@@ -136,8 +129,7 @@ struct ColumnTile {
 
   [[gnu::always_inline]] void begin() {
     if constexpr (begins_with_c)
-#pragma GCC unroll 8
-      for (int l = 0; l < lines; ++l)
+      EACH(l, lines)
         if (!ends.clear) sum[l] = beta * load_count<V>(at(l), rows);
   }
   [[gnu::always_inline]] void add(const Block<T, Size>& a, const Dense<const T>& x) {
@@ -146,12 +138,10 @@ struct ColumnTile {
       const int64_t terms = std::min<int64_t>(L, b - k);
       V w[L];
       load_columns<contiguous>(a, r, rows, k, terms, w);
-#pragma GCC unroll 8
-      for (int i0 = 0; i0 < L; ++i0) {
+      EACH(i0, L) {
         if (i0 >= terms) break;
         const V element = Complex<T> ? mul(alpha, w[i0]) : w[i0];
-#pragma GCC unroll 8
-        for (int l = 0; l < lines; ++l) {
+        EACH(l, lines) {
           // In every four columns of C the last two begin with a block's second column.
           const int i = row_totals && size == 2 && l % 4 >= 2 ? 1 - i0 : i0;
           const V e = splat<V>(x.at[k + i + (j + l) * x.column]);
@@ -161,13 +151,11 @@ struct ColumnTile {
       }
     }
     if constexpr (!at_once)
-#pragma GCC unroll 8
-      for (int l = 0; l < lines; ++l)
+      EACH(l, lines)
         sum[l] = Complex<T> || row_totals ? sum[l] + total[l] : add_fused(sum[l], alpha, total[l]);
   }
   [[gnu::always_inline]] void store() const {
-#pragma GCC unroll 8
-    for (int l = 0; l < lines; ++l)
+    EACH(l, lines)
       if constexpr (row_totals)
         store_partial(
             at(l),
@@ -198,8 +186,8 @@ template <bool contiguous, class T, class Size, class Each>
   };
   int64_t j = 0;
   if constexpr (ColumnTile<contiguous, 8, T, Size, int64_t>::at_once)
-    for (; j + 8 <= n; j += 8) strip(std::integral_constant<int, 8>{}, j);
-  for (; j + 4 <= n; j += 4) strip(std::integral_constant<int, 4>{}, j);
+    for (; j + 8 <= n; j += 8) strip(Constant<8>{}, j);
+  for (; j + 4 <= n; j += 4) strip(Constant<4>{}, j);
   with_constant<1, 3>(n - j, [&](auto rest) { strip(rest, j); });
 }
 
@@ -232,7 +220,7 @@ void multiply_blocks(int64_t first, int64_t last, int64_t n, const BlockMatrix<T
     };
     a.by_columns ? with.template operator()<true>() : with.template operator()<false>();
   };
-  if (a.size == 8) return run(std::integral_constant<int, 8>{});
+  if (a.size == 8) return run(Constant<8>{});
   if (a.size > 4 || a.size == 1) return run(a.size);
   with_constant<2, 4>(a.size, run);
 }

@@ -34,8 +34,7 @@ template <Gaps order, class V>
   for (int gap : order.gap) {
     if (gap >= V::lanes) continue;
     added |= gap;
-#pragma GCC unroll 8
-    for (int i = 0; i < V::lanes; ++i)
+    EACH(i, V::lanes)
       if ((i & added) == 0) w[i] = w[i] + w[i + gap];
   }
   return w[0];
@@ -46,18 +45,14 @@ template <Gaps order, class V>
 template <bool fused, int lines, int regs, class V, class T, class Size, class Start>
 [[gnu::always_inline]] inline void add_lines(const Block<T, Size>& a, Start r, const T* x,
                                              V (&sum)[lines][regs]) {
-  constexpr int L = V::lanes;
+  constexpr int L = V::lanes, width = regs * L;
   const Size b = a.size;
   const auto add_part = [&](auto k, auto down, auto across) __attribute__((always_inline)) {
     V w[regs];
-#pragma GCC unroll 4
-    for (int g = 0; g < regs; ++g)
-      w[g] = conj_if(a.conjugated, load_count<V>(x + k + g * L, across - g * L));
-#pragma GCC unroll 8
-    for (int l = 0; l < lines; ++l)
+    EACH(g, regs) w[g] = conj_if(a.conjugated, load_count<V>(x + k + g * L, across - g * L));
+    EACH(l, lines)
       if (l < down)
-#pragma GCC unroll 4
-        for (int g = 0; g < regs; ++g) {
+        EACH(g, regs) {
           const V e = load_count<V>(a.at + (r + l) * b + k + g * L, across - g * L);
           sum[l][g] = fused ? add_product<true>(sum[l][g], e, w[g])
                             : add_product<false>(sum[l][g], w[g], e);
@@ -65,12 +60,11 @@ template <bool fused, int lines, int regs, class V, class T, class Size, class S
   };
   const auto add = [&](auto k) __attribute__((always_inline)) {
     if constexpr (constant_size<Size> == 0)  // most of a large block needs no tests
-      if (r + lines <= b && k + regs * L <= b)
-        return add_part(k, std::integral_constant<int, lines>{},
-                        std::integral_constant<int, regs * L>{});
+      if (r + lines <= b && k + width <= b)
+        return add_part(k, Constant<lines>{}, Constant<width>{});
     add_part(k, b - r, b - k);
   };
-  for_rows_of<regs * L>(b, add);
+  for_rows_of<width>(b, add);
 }
 
 // How the products of a block join the sums of its rows.
@@ -93,12 +87,10 @@ template <bool across, Joins joins, int regs, class V, class T, class Size, clas
     if constexpr (turned)
       spblas::load_columns<false>(Block<T, Size>{a.at, b, false}, r, b, 0, b, column);
     if constexpr (joins == Joins::at_once)
-#pragma GCC unroll 4
-      for (int g = 0; g < regs; ++g) total[g] = conj_if(a.conjugated, sum[g]);
+      EACH(g, regs) total[g] = conj_if(a.conjugated, sum[g]);
     const auto add = [&](auto k) __attribute__((always_inline)) {
       const V s = conj_if(a.conjugated, splat<V>(x[k]));
-#pragma GCC unroll 4
-      for (int g = 0; g < regs; ++g) {
+      EACH(g, regs) {
         const V e = turned ? column[k] : load_count<V>(a.at + k * b + r + g * L, b - r - g * L);
         const V next = joins == Joins::chained ? add_half_fused(total[g], e, s)
                                                : add_product<true>(total[g], s, e);
@@ -106,19 +98,16 @@ template <bool across, Joins joins, int regs, class V, class T, class Size, clas
       }
     };
     for_rows_of<1>(b, add);
-#pragma GCC unroll 4
-    for (int g = 0; g < regs; ++g) {
+    EACH(g, regs) {
       const V all = conj_if(a.conjugated, total[g]);
       sum[g] = joins == Joins::at_once ? all : sum[g] + all;
     }
   } else {
-#pragma GCC unroll 4
-    for (int g = 0; g < regs; ++g) {
+    EACH(g, regs) {
       if (r + g * L >= b) continue;
       V line[L][1] = {}, w[L];
       add_lines<false>(a, r + g * L, x, line);
-#pragma GCC unroll 8
-      for (int l = 0; l < L; ++l) w[l] = line[l][0];
+      EACH(l, L) w[l] = line[l][0];
       const V all = conj_if(a.conjugated, add_lanes<halves>(w));
       sum[g] = sum[g] + all;
     }
@@ -137,8 +126,7 @@ inline V combined(V sum, V alpha, V old, V beta) {
 // Not by `= {}`: the compiler would use a string instruction, which takes longer than a block.
 template <class V, int lines, int regs>
 [[gnu::always_inline]] inline void clear(V (&sum)[lines][regs]) {
-#pragma GCC unroll 16
-  for (int i = 0; i < lines * regs; ++i) sum[i / regs][i % regs] = V{};
+  EACH(i, lines * regs) sum[i / regs][i % regs] = V{};
 }
 
 // Lines that are added together: as many as 16 registers hold.
@@ -152,8 +140,7 @@ inline constexpr int line_rows = [] {
 template <class T, int regs, class V>
 [[gnu::always_inline]] inline V add_up(V (*line)[regs]) {
   V w[V::lanes];
-#pragma GCC unroll 8
-  for (int l = 0; l < V::lanes; ++l) {
+  EACH(l, V::lanes) {
 #pragma GCC unroll 2
     for (int gap = 1; gap < regs; gap *= 2)
 #pragma GCC unroll 4
@@ -187,8 +174,7 @@ template <bool by_columns, class T, class Size>
         add_lines<true>(block, r, from, line);
     }
     T* const to = y + i * b + r;
-#pragma GCC unroll 8
-    for (int s = 0; s < rows / L; ++s) {
+    EACH(s, rows / L) {
       const int64_t count = b - r - s * L;
       if (count <= 0) continue;
       if constexpr (!by_columns) sum[s] = add_up<T>(line + s * L);
@@ -328,8 +314,7 @@ struct BlockRows {
     }
     // Calls may share a y that they add to if their blocks reach different rows.
     if (use.adds && !reached && !ones) return;
-#pragma GCC unroll 4
-    for (int g = 0; g < regs; ++g) {
+    EACH(g, regs) {
       const int64_t count = b - r - g * L;
       if (count <= 0) continue;
       V s = sum[0][g];

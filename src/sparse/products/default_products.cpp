@@ -136,7 +136,7 @@ template <bool conjugated, class T, class Int, class Part>
   for (int64_t r = first; r < last; ++r) {
     const auto counted = part(r);
     const Multiples<conjugated, all || (single<T> && conjugated), T> multiples(x[r]);
-    entries(r, [&](Int column, const T& value) {
+    entries.take_row(r, [&](Int column, const T& value) {
       if (counted(column)) multiples.add(y[column], value);
     });
     if (unit) y[r + base] += x[r];
@@ -159,7 +159,7 @@ template <bool conjugated, bool mirror_conjugated, bool unit, class T, class Int
     T sum{};
     const Multiples<mirror_conjugated, fuse_mirror, T> multiples(element);
     if (!strips || row.count <= 64) {
-      entries(r, [&](Int column, const T& stored) {
+      entries.take_row(r, [&](Int column, const T& stored) {
         const T value = value_of<conjugated>(stored);
         if (!beside(column)) {
           if (!unit && column == own) sum = add_product<fuse_sum>(sum, value, element);

@@ -20,19 +20,16 @@ template <int count, class T, class Int, class X, class Y>
     const Row<T, Int> row = a[r];
     const auto old = [&](int p) { return mul(splat<Part>(beta), load<Part>(y.at(r, p))); };
     Part sums[count];
-#pragma GCC unroll 8
-    for (int p = 0; p < count; ++p) sums[p] = Complex<T> && !overwrite ? old(p) : Part{};
+    EACH(p, count) sums[p] = Complex<T> && !overwrite ? old(p) : Part{};
     for (int64_t i = 0; i < row.count; ++i) {
       const Part element = splat<Part>(Complex<T> ? scaled(row.value[i], alpha) : row.value[i]);
-#pragma GCC unroll 8
-      for (int p = 0; p < count; ++p) {
+      EACH(p, count) {
         const Part other = load<Part>(x.at(row.column[i], p));
         sums[p] = Complex<T> && lanes<Part> == 1 ? add_product<true>(sums[p], element, other)
                                                  : add_fused(sums[p], element, other);
       }
     }
-#pragma GCC unroll 8
-    for (int p = 0; p < count; ++p) {
+    EACH(p, count) {
       if constexpr (!Complex<T>)
         sums[p] =
             overwrite ? splat<Part>(alpha) * sums[p] : fma(splat<Part>(alpha), sums[p], old(p));

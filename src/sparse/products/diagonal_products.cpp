@@ -21,8 +21,7 @@ void multiply_diagonals(int64_t blocks, int64_t last_rows, int64_t columns, cons
     const int64_t rows = b < blocks ? height : last_rows;
     V sum[regs];
     const auto for_registers = [&](const auto& work) __attribute__((always_inline)) {
-#pragma GCC unroll 4
-      for (int k = 0; k < regs; ++k) work(sum[k], k * L);
+      EACH(k, regs) work(sum[k], k * L);
     };
     for_registers([](V& s, int) { s = V{}; });
     for (int64_t i = ptr[b]; i < ptr[b + 1]; ++i, ++start, value += height) {

@@ -41,7 +41,7 @@ template <bool reads_y, class T, class Int, class Done>
   const InTurn entries(a);
   const auto sum_of = [=](int64_t r) __attribute__((always_inline)) {
     T sum{};
-    entries(r, [&](Int c, const T& value) { sum = add_product<true>(sum, x[c], value); });
+    entries.take_row(r, [&](Int c, const T& value) { sum = add_product<true>(sum, x[c], value); });
     return sum;
   };
   finish_rows<reads_y, false>(n, alpha, beta, y, sum_of, done);
@@ -88,12 +88,16 @@ void multiply_transposed(int64_t rows, int64_t length, const Csr<T, Int>& a, T a
   y -= base;
   asm("" : "+r"(y));  // or the base would be taken off every column
   const InTurn entries(a);
-  for (int64_t r = 0; r < rows; ++r) {
-    const T factor = scaled(x[r], alpha);
-    entries(r, [=](Int column, const T& value) {
-      y[column] = add_product<true>(y[column], factor, value);
-    });
-  }
+  const auto add = [=]<bool singly>() {
+    for (int64_t r = 0; r < rows; ++r) {
+      const T factor = scaled(x[r], alpha);
+      entries.template take_row<singly>(r, [=](Int column, const T& value) {
+        y[column] = add_product<true>(y[column], factor, value);
+      });
+    }
+  };
+  const bool short_rows = rows > 0 && int64_t{a.end[rows - 1]} - a.begin[0] < 10 * rows;
+  short_rows ? add.template operator()<true>() : add.template operator()<false>();
 }
 
 // The first vector is joined with y, and the others follow one by one.

@@ -18,8 +18,7 @@ inline void add_slice(V (&sum)[count], int64_t width, int64_t height, const T* v
                       const Int* column, const T* x) {
   for (int64_t j = 0; j < width; ++j, value += height, column += height) {
     if constexpr (lanes<V> != 1) spblas::fetch_ahead(Row<T, Int>{value, column}, fetched_ahead);
-#pragma GCC unroll 8
-    for (int r = 0; r < count; ++r) {
+    EACH(r, count) {
       const int at = r * lanes<V>;
       sum[r] =
           add_term<true>(sum[r], Terms<V>{spblas::gather<V>(x, column + at), load<V>(value + at)});

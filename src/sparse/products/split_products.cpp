@@ -25,8 +25,7 @@ T multiply_slices(const Run& run, std::array<SlicedPart<T, Int>, parts> part, co
       for (const auto& p : part)
         add_slice<Joining>(sum, first_width(p), run.height, p.value + r, p.column + r, x);
       if (diagonal)
-#pragma GCC unroll 8
-        for (int k = 0; k < n; ++k) {
+        EACH(k, n) {
           const int64_t at = first + r + k * lanes<V>;
           sum[k] = add_term<true>(sum[k], Joining<V>{load<V>(own + at), load<V>(diagonal + at)});
         }

@@ -26,19 +26,16 @@ template <bool contiguous, class T, int regs, class V>
 [[gnu::always_inline]] inline void read_lines(const T* v, int64_t b, int64_t k, int64_t terms,
                                               int64_t c, int64_t tail, V (*w)[regs]) {
   constexpr int L = V::lanes;
-#pragma GCC unroll 4
-  for (int g = 0; g < regs; ++g) {
+  EACH(g, regs) {
     const int64_t count = g + 1 < regs ? L : tail;
     V t[L];
-#pragma GCC unroll 8
-    for (int i = 0; i < L; ++i)
+    EACH(i, L)
       if constexpr (contiguous)
         t[i] = i < terms ? load_count<V>(v + (k + i) * b + c + g * L, count) : V{};
       else
         t[i] = i < count ? load_count<V>(v + (c + g * L + i) * b + k, terms) : V{};
     if constexpr (!contiguous) transpose(t);
-#pragma GCC unroll 8
-    for (int i = 0; i < L; ++i) w[i][g] = t[i];
+    EACH(i, L) w[i][g] = t[i];
   }
 }
 template <class T, class V>
@@ -65,7 +62,7 @@ template <class T, int n, bool contiguous, bool swapped, Order order>
 void multiply_small(const BlockProduct<T>& p, const T* s, const T* v, T* z, bool first) {
   constexpr int L = lanes_for<T>(n), regs = (n + L - 1) / L, tail = n - (regs - 1) * L;
   using V = Vec<T, L>;
-  V w[(n + L - 1) / L * L][regs];
+  V w[round_up(n, L)][regs];
 #pragma GCC unroll 4
   for (int k = 0; k < n; k += L)
     read_lines<contiguous, T, regs>(v, n, k, std::min(L, n - k), 0, tail, w + k);
@@ -74,8 +71,7 @@ void multiply_small(const BlockProduct<T>& p, const T* s, const T* v, T* z, bool
   for (int l = 0; l < n; ++l) {
     T* const to = z + l * p.ld;
     V sum[regs];
-#pragma GCC unroll 4
-    for (int g = 0; g < regs; ++g) {
+    EACH(g, regs) {
       const auto x = [&](int k) { return splat<V>(s[l * p.line + k * p.term]); };
       const auto product = [&](int k) { return multiplied<swapped>(w[k][g], x(k)); };
       if constexpr (order == Order::pairs) {
@@ -88,8 +84,7 @@ void multiply_small(const BlockProduct<T>& p, const T* s, const T* v, T* z, bool
         for (int k = 1; k < n; ++k) sum[g] = added<swapped>(sum[g], w[k][g], x(k));
       }
     }
-#pragma GCC unroll 4
-    for (int g = 0; g < regs; ++g)
+    EACH(g, regs)
       join(p, to + g * L, sum[g], g + 1 < regs ? L : tail, order != Order::one_by_one && !first);
   }
 }
@@ -107,8 +102,7 @@ template <class T, int lines, int regs, bool contiguous, bool swapped, class Siz
 #pragma GCC unroll 8
     for (int l = 0; l < lines; ++l) {
       const V x = splat<V>(s[(l0 + (l < rows ? l : 0)) * p.line + k * p.term]);
-#pragma GCC unroll 4
-      for (int g = 0; g < regs; ++g) sum[l][g] = added<swapped>(sum[l][g], w[g], x);
+      EACH(g, regs) sum[l][g] = added<swapped>(sum[l][g], w[g], x);
     }
   };
   constexpr int step = contiguous ? 1 : L;
@@ -117,15 +111,12 @@ template <class T, int lines, int regs, bool contiguous, bool swapped, class Siz
     const int64_t terms = std::min<int64_t>(step, b - k);
     V w[L][regs];
     read_lines<contiguous, T, regs>(v, b, k, terms, c, tail, w);
-#pragma GCC unroll 8
-    for (int i = 0; i < step; ++i)
+    EACH(i, step)
       if (i < terms) add(k + i, w[i]);
   }
-#pragma GCC unroll 8
-  for (int l = 0; l < lines; ++l) {
+  EACH(l, lines) {
     if (l >= rows) break;
-#pragma GCC unroll 4
-    for (int g = 0; g < regs; ++g)
+    EACH(g, regs)
       join(p, z + (l0 + l) * p.ld + c + g * L, sum[l][g], g + 1 < regs ? L : tail, !first);
   }
 }
@@ -136,7 +127,7 @@ void multiply_block(const BlockProduct<T>& p, const T* s, const T* v, T* z, bool
   if constexpr (n != 0) {
     constexpr int regs = (n + L - 1) / L,
                   lines = std::min(n, std::max(1, (Complex<T> ? 6 : 12) / regs));
-    constexpr std::integral_constant<int, n> b{};
+    constexpr Constant<n> b{};
 #pragma GCC unroll 8
     for (int l = 0; l < n; l += lines)
       tile<T, lines, regs, contiguous, swapped>(p, b, s, v, l, 0, z, first);

@@ -27,8 +27,7 @@ template <class T, class Size, class Each, class Join>
     each([&](const T* block, const T* x) __attribute__((always_inline)) {
       spblas::multiply_block<false, true>(Block<T, Size>{block, size}, r,
                                           spblas::Dense<const T>{x, 1, 1}, product);
-#pragma GCC unroll 4
-      for (int g = 0; g < S::regs; ++g) sum[0][g] = join(sum[0][g], product[0][g]);
+      EACH(g, S::regs) sum[0][g] = join(sum[0][g], product[0][g]);
     });
     spblas::store_rows(y + r, 0, size - r, sum);
   };

@@ -172,7 +172,7 @@ int32_t solve_blocks(QEL_SPARSE_BSR_SV(T, Int)) {
 template <int n, bool upper, class T>
 void solve_dense(QEL_SPARSE_DENSE_SV(T)) {
   std::copy_n(b, n, x);
-  substitute<upper>(Block<T, std::integral_constant<int, n>>{a}, true, reciprocals, x);
+  substitute<upper>(Block<T, Constant<n>>{a}, true, reciprocals, x);
 }
 
 }  // namespace

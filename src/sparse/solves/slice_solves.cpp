@@ -13,8 +13,7 @@ template <class V, int count, class T, class Int>
                                                   const T* value, const Int* column, const T* x) {
   const auto next = [&](const auto& take) __attribute__((always_inline)) {
     if constexpr (lanes<V> != 1) spblas::fetch_ahead(Row<T, Int>{value, column}, fetched_ahead);
-#pragma GCC unroll 8
-    for (int r = 0; r < count; ++r)
+    EACH(r, count)
       take(r, load<V>(value + r * lanes<V>), spblas::gather<V>(x, column + r * lanes<V>));
     value += height, column += height;
   };
@@ -26,8 +25,7 @@ template <class V, int count, class T, class Int>
       next([&](int r, V a, V u) { sum[r] = fma(first[r], other[r], a * u); });
 #pragma GCC unroll 6
       for (int i = 2; i < 8; ++i) next([&](int r, V a, V u) { sum[r] = fma(a, u, sum[r]); });
-#pragma GCC unroll 8
-      for (int r = 0; r < count; ++r) left[r] = left[r] - sum[r];
+      EACH(r, count) left[r] = left[r] - sum[r];
     }
   for (; j < width; ++j)
     next([&](int r, V a, V u) {

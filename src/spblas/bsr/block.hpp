@@ -78,7 +78,7 @@ template <int step, class Size, class Work>
   constexpr int count = (constant_size<Size> + step - 1) / step;
   if constexpr (count != 0)
     [&]<int... i>(std::integer_sequence<int, i...>) __attribute__((always_inline)) {
-      (work(std::integral_constant<int, i * step>{}), ...);
+      (work(Constant<i * step>{}), ...);
     }
   (std::make_integer_sequence<int, count>{});
   else for (int64_t r = 0; r < size; r += step) work(r);
@@ -130,12 +130,11 @@ struct ScaledRows {
 // Calls work(registers, j, columns in the last register) for strips of n dense columns.
 template <int lanes, class Work>
 [[gnu::always_inline]] inline void for_strips(int64_t n, const Work& work) {
-  constexpr std::integral_constant<int, lanes> whole{};
+  constexpr Constant<lanes> whole{};
   int64_t j = 0;
-  for (; j + 4 * lanes <= n; j += 4 * lanes) work(std::integral_constant<int, 4>{}, j, whole);
-  if (j + 2 * lanes <= n) work(std::integral_constant<int, 2>{}, j, whole), j += 2 * lanes;
-  for (; j < n; j += lanes)
-    work(std::integral_constant<int, 1>{}, j, std::min<int64_t>(lanes, n - j));
+  for (; j + 4 * lanes <= n; j += 4 * lanes) work(Constant<4>{}, j, whole);
+  if (j + 2 * lanes <= n) work(Constant<2>{}, j, whole), j += 2 * lanes;
+  for (; j < n; j += lanes) work(Constant<1>{}, j, std::min<int64_t>(lanes, n - j));
 }
 
 // sum += alpha * rows r to r + lines of a block * x, which begins at the strip's first column.
@@ -149,18 +148,12 @@ template <bool lines_are_rows, int lines, int regs, class V, class T, class Size
   for (int64_t k = 0; k < size; k += products.depth) {
     const int64_t columns = std::min<int64_t>(products.depth, size - k);
     products.read(a, r, k, columns, alpha);
-#pragma GCC unroll 8
-    for (int i = 0; i < columns; ++i) {
+    EACH(i, columns) {
       V row[regs];
-#pragma GCC unroll 4
-      for (int g = 0; g < regs; ++g)
-        row[g] = load_count<V>(x.at + (k + i) * x.row + g * V::lanes, last);
-#pragma GCC unroll 8
-      for (int l = 0; l < lines; ++l)
+      EACH(g, regs) row[g] = load_count<V>(x.at + (k + i) * x.row + g * V::lanes, last);
+      EACH(l, lines)
         if (r + l < size)
-#pragma GCC unroll 4
-          for (int g = 0; g < regs; ++g)
-            sum[l][g] = add_scaled(sum[l][g], row[g], splat<V>(products(r, l, i)));
+          EACH(g, regs) sum[l][g] = add_scaled(sum[l][g], row[g], splat<V>(products(r, l, i)));
     }
   }
 }
@@ -176,18 +169,14 @@ template <bool lines_are_rows, class T, class Size, class Each>
     const auto tile = [&](auto r) __attribute__((always_inline)) {
       V sum[lines][regs] = {};
       const auto at = [&](int l, int g) { return &y(r + l, j + g * V::lanes); };
-#pragma GCC unroll 8
-      for (int l = 0; l < lines; ++l)
-#pragma GCC unroll 4
-        for (int g = 0; g < regs; ++g)
+      EACH(l, lines)
+        EACH(g, regs)
           if (r + l < size) sum[l][g] = load_count<V>(at(l, g), last);
       each([&](const Block<T, Size>& a, const Dense<const T>& x) __attribute__((always_inline)) {
         add_to_rows<lines_are_rows>(a, r, alpha, x.from(0, j), last, sum);
       });
-#pragma GCC unroll 8
-      for (int l = 0; l < lines; ++l)
-#pragma GCC unroll 4
-        for (int g = 0; g < regs; ++g)
+      EACH(l, lines)
+        EACH(g, regs)
           if (r + l < size) store_partial(at(l, g), sum[l][g], last);
     };
     for_rows_of<lines>(size, tile);
@@ -214,20 +203,16 @@ struct Strip {
 template <class T, int N, int lines, int regs>
 [[gnu::always_inline]] inline void load_rows(const T* y, int64_t column, int64_t count,
                                              Vec<T, N> (&to)[lines][regs]) {
-#pragma GCC unroll 4
-  for (int l = 0; l < lines; ++l)
-#pragma GCC unroll 4
-    for (int g = 0; g < regs; ++g)
+  EACH(l, lines)
+    EACH(g, regs)
       to[l][g] = count > g * N ? load_count<Vec<T, N>>(y + l * column + g * N, count - g * N)
                                : Vec<T, N>{};
 }
 template <class T, int N, int lines, int regs>
 [[gnu::always_inline]] inline void store_rows(T* y, int64_t column, int64_t count,
                                               const Vec<T, N> (&from)[lines][regs]) {
-#pragma GCC unroll 4
-  for (int l = 0; l < lines; ++l)
-#pragma GCC unroll 4
-    for (int g = 0; g < regs; ++g)
+  EACH(l, lines)
+    EACH(g, regs)
       if (count > g * N) store_partial(y + l * column + g * N, from[l][g], count - g * N);
 }
 
@@ -236,16 +221,14 @@ template <bool lines_are_columns, class V, class T, class Size>
 [[gnu::always_inline]] inline void load_columns(const Block<T, Size>& a, int64_t r, int64_t rows,
                                                 int64_t k, int64_t columns, V (&to)[V::lanes]) {
   constexpr int L = V::lanes;
-#pragma GCC unroll 8
-  for (int i = 0; i < L; ++i)
+  EACH(i, L)
     if constexpr (lines_are_columns) {
       to[i] = i < columns ? load_count<V>(a.at + (k + i) * a.size + r, rows) : V{};
     } else {
       to[i] = i < rows ? load_count<V>(a.at + (r + i) * a.size + k, columns) : V{};
     }
   if constexpr (!lines_are_columns) transpose(to);
-#pragma GCC unroll 8
-  for (int i = 0; i < L; ++i) to[i] = conj_if(a.conjugated, to[i]);
+  EACH(i, L) to[i] = conj_if(a.conjugated, to[i]);
 }
 
 // Calls take(k, column) for the columns of a block, with `regs` registers of rows from r on. They
@@ -258,16 +241,12 @@ template <bool lines_are_columns, bool second_first, int regs, class V, class T,
   const Size size = a.size;
   const auto group = [&](int64_t k, int64_t columns) __attribute__((always_inline)) {
     V w[regs][L];
-#pragma GCC unroll 4
-    for (int g = 0; g < regs; ++g)
-      load_columns<lines_are_columns>(a, r + g * L, size - r - g * L, k, columns, w[g]);
-#pragma GCC unroll 8
-    for (int n = 0; n < L; ++n) {
+    EACH(g, regs) load_columns<lines_are_columns>(a, r + g * L, size - r - g * L, k, columns, w[g]);
+    EACH(n, L) {
       const int i = second_first && k == 0 && n < 2 && columns > 1 ? 1 - n : n;
       if (i >= columns) continue;
       V column[regs];
-#pragma GCC unroll 4
-      for (int g = 0; g < regs; ++g) column[g] = w[g][i];
+      EACH(g, regs) column[g] = w[g][i];
       take(k + i, column);
     }
   };
@@ -290,11 +269,9 @@ template <bool lines_are_columns, bool fused, int lines, int regs, class V, clas
   constexpr bool element_leads = constant_size<Size> == 6;
   bool first = true;
   const auto add = [&](int64_t k, const V(&column)[regs]) __attribute__((always_inline)) {
-#pragma GCC unroll 4
-    for (int l = 0; l < lines; ++l) {
+    EACH(l, lines) {
       const V other = splat<V>(x(k, l));
-#pragma GCC unroll 4
-      for (int g = 0; g < regs; ++g) {
+      EACH(g, regs) {
         const V lead = element_leads ? column[g] : other,
                 second = element_leads ? other : column[g];
         total[l][g] = first ? mul(lead, second) : add_product<fused>(total[l][g], lead, second);
@@ -329,10 +306,8 @@ template <Term term, bool lines_are_columns, int lines, int regs, class V, class
   if constexpr (term == Term::total) {
     V total[lines][regs];
     multiply_block<lines_are_columns, true>(a, r, x, total);
-#pragma GCC unroll 4
-    for (int l = 0; l < lines; ++l)
-#pragma GCC unroll 4
-      for (int g = 0; g < regs; ++g) {
+    EACH(l, lines)
+      EACH(g, regs) {
         const V sum = add_scaled(y[l][g], total[l][g], alpha);
         y[l][g] = sum;  // the result itself, assigned at once, crashes GCC 12
       }
@@ -341,8 +316,7 @@ template <Term term, bool lines_are_columns, int lines, int regs, class V, class
 #pragma GCC unroll 4
       for (int l = 0; l < lines; ++l) {
         const V other = splat<V>(x(k, l));
-#pragma GCC unroll 4
-        for (int g = 0; g < regs; ++g) y[l][g] = add_term<term>(y[l][g], column[g], other, alpha);
+        EACH(g, regs) y[l][g] = add_term<term>(y[l][g], column[g], other, alpha);
       }
     };
     for_columns_of<lines_are_columns, false, regs, V>(a, r, add);

@@ -220,8 +220,8 @@ template <bool several, class Work>
 [[gnu::always_inline]] inline void for_columns(int64_t n, const Work& work) {
   int64_t j = 0;
   if constexpr (several)
-    for (; j + 4 <= n; j += 4) work(std::integral_constant<int, 4>{}, j);
-  for (; j < n; ++j) work(std::integral_constant<int, 1>{}, j);
+    for (; j + 4 <= n; j += 4) work(Constant<4>{}, j);
+  for (; j < n; ++j) work(Constant<1>{}, j);
 }
 
 // y += alpha * op(A) * x.

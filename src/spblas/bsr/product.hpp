@@ -101,8 +101,7 @@ template <bool by_columns, class T, class Size>
     V was[1][S::regs] = {}, sum[1][S::regs] = {};
     if (!overwrite) load_rows(to, 0, b - r, was);
     if (!totals && !overwrite)
-#pragma GCC unroll 4
-      for (int g = 0; g < S::regs; ++g) sum[0][g] = scaled(was[0][g], old);
+      EACH(g, S::regs) sum[0][g] = scaled(was[0][g], old);
     for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p) {
       const auto block = a.block(p, b);
       const Dense<const T> from{x + a.column(p) * b, 1, 1};
@@ -110,16 +109,14 @@ template <bool by_columns, class T, class Size>
       if constexpr (totals) {
         V total[1][S::regs];
         multiply_block<by_columns, fused>(block, r, from, total);
-#pragma GCC unroll 4
-        for (int g = 0; g < S::regs; ++g) sum[0][g] = sum[0][g] + total[0][g];
+        EACH(g, S::regs) sum[0][g] = sum[0][g] + total[0][g];
       } else {
         add_block<fused ? term(false, constant_size<Size>, by_columns) : Term::operand_rounded,
                   by_columns>(block, r, from, factor, sum);
       }
     }
     if constexpr (totals)
-#pragma GCC unroll 4
-      for (int g = 0; g < S::regs; ++g) {
+      EACH(g, S::regs) {
         const V product = scaled(sum[0][g], factor);
         sum[0][g] = overwrite ? product
                     : fused   ? add_scaled(product, was[0][g], old)

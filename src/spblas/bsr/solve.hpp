@@ -18,12 +18,10 @@ template <bool lines_are_columns, class T, class Size, class Begin, class Each>
     typename S::V sum[1][S::regs] = {}, total[1][S::regs] = {}, old[1][S::regs];
     each([&](const Block<T, Size>& block, const T* x) __attribute__((always_inline)) {
       multiply_block<lines_are_columns, true>(block, r, Dense<const T>{x, 1, 1}, total);
-#pragma GCC unroll 4
-      for (int g = 0; g < S::regs; ++g) sum[0][g] = sum[0][g] + total[0][g];
+      EACH(g, S::regs) sum[0][g] = sum[0][g] + total[0][g];
     });
     load_rows(b + r, 0, size - r, old);
-#pragma GCC unroll 4
-    for (int g = 0; g < S::regs; ++g) sum[0][g] = begin(old[0][g]) - sum[0][g];
+    EACH(g, S::regs) sum[0][g] = begin(old[0][g]) - sum[0][g];
     store_rows(y + r, 0, size - r, sum);
   };
   for_rows_of<S::rows>(size, strip);
@@ -39,10 +37,8 @@ template <bool upper, class T, class Size>
   const int64_t size = a.size, down = by_columns ? 1 : size, across = by_columns ? size : 1;
   if constexpr (constant != 0 && constant <= largest_constant) {  // the next row waits for this one
     T left[constant];
-#pragma GCC unroll 8
-    for (int i = 0; i < constant; ++i) left[i] = x[i];
-#pragma GCC unroll 8
-    for (int i = 0; i < constant; ++i) {
+    EACH(i, constant) left[i] = x[i];
+    EACH(i, constant) {
       const int k = upper ? constant - 1 - i : i, first = upper ? 0 : k + 1;
       if (reciprocals) left[k] = mul(left[k], reciprocals[k]);
 #pragma GCC unroll 8
@@ -52,8 +48,7 @@ template <bool upper, class T, class Size>
                           : add_product<true>(left[j], element, -left[k]);
       }
     }
-#pragma GCC unroll 8
-    for (int i = 0; i < constant; ++i) x[i] = left[i];
+    EACH(i, constant) x[i] = left[i];
     return;
   }
   for (int64_t i = 0; i < size; ++i) {
@@ -142,39 +137,33 @@ struct Sweep {
         });
   }
 
-  // One right-hand side: the rows of the block stay in registers.
-  template <class Size>
-  void solve_diagonal_of(int64_t i, const T* diagonal, Size) const {
-    constexpr int b = constant_size<Size>;
-    T* const x = row(i * b);
-    T own[b];
+  // One right-hand side: the unknowns of the block stay in registers.
+  template <bool down, int size>
+  void solve_in_registers(const T* diagonal, T* x) const {
+    T own[size];
 #pragma GCC unroll 8
-    for (int r = 0; r < b; ++r) own[r] = x[r];
-    const auto go = [&](auto down) __attribute__((always_inline)) {
+    for (int r = 0; r < size; ++r) own[r] = x[r];
 #pragma GCC unroll 8
-      for (int k = 0; k < b; ++k) {
-        const int r = down ? k : b - 1 - k, from = down ? 0 : r + 1, to = down ? r : b;
+    for (int k = 0; k < size; ++k) {
+      const int r = down ? k : size - 1 - k, from = down ? 0 : r + 1, to = down ? r : size;
 #pragma GCC unroll 8
-        for (int c = from; c < to; ++c) {
-          const int s = newest_last ? from + to - 1 - c : c;
-          const T e = -element(diagonal, r, s);
-          own[r] =
-              x_leads ? add_product<true>(own[r], own[s], e) : add_product<true>(own[r], e, own[s]);
-        }
-        if (divides) own[r] = divided(own[r], diagonal[r * (b + 1)]);
+      for (int c = from; c < to; ++c) {
+        const int s = newest_last ? from + to - 1 - c : c;
+        const T e = -element(diagonal, r, s);
+        own[r] =
+            x_leads ? add_product<true>(own[r], own[s], e) : add_product<true>(own[r], e, own[s]);
       }
-    };
-    lower ? go(std::true_type{}) : go(std::false_type{});
+      if (divides) own[r] = divided(own[r], diagonal[r * (size + 1)]);
+    }
 #pragma GCC unroll 8
-    for (int r = 0; r < b; ++r) x[r] = own[r];
+    for (int r = 0; r < size; ++r) x[r] = own[r];
   }
   void solve_diagonal(int64_t i, const T* diagonal) const {
-    if (n == 1 && diagonal && b <= 4) {
-      if (b == 1) return solve_diagonal_of(i, diagonal, std::integral_constant<int, 1>{});
-      if (b == 2) return solve_diagonal_of(i, diagonal, std::integral_constant<int, 2>{});
-      if (b == 3) return solve_diagonal_of(i, diagonal, std::integral_constant<int, 3>{});
-      return solve_diagonal_of(i, diagonal, std::integral_constant<int, 4>{});
-    }
+    if (n == 1 && diagonal && b <= 4)
+      return with_constant<1, 4>(b, [&](auto size) {
+        lower ? solve_in_registers<true, size>(diagonal, row(i * b))
+              : solve_in_registers<false, size>(diagonal, row(i * b));
+      });
     for (int64_t k = 0; k < b; ++k) {
       const int64_t r = lower ? k : b - 1 - k, from = lower ? 0 : r + 1, to = lower ? r : b;
       for (int64_t c = from; diagonal && c < to; ++c) {

@@ -35,6 +35,7 @@ template <bool by_columns, class T, class Int, class Axpy>
 #define MULTIPLY(name, build, Int, p, T)                                        \
   QEL_EXPORT void build##p##csr##name##__mmout_seq(QEL_CSR_MMOUT_SEQ(T, Int)) { \
     constexpr auto v = qel::spblas::variant(#name);                             \
+    if (*n < 1) return;                                                         \
     qel::spblas::multiply_diagonal<v.by_columns, T, Int>(                       \
         v, *m, *n, *alpha, {val, indx, pntrb, pntre}, b, *ldb, c, *ldc, *beta); \
   }

@@ -97,8 +97,7 @@ template <class T, class Int>
         const V stored = load<V>(row.value), value = conjugated ? conj(stored) : stored;
         const V term = value_first ? scaled(scaled(value, splat<V>(alpha)), splat<V>(factor))
                                    : mul(value, splat<V>(factor));
-#pragma GCC unroll 4
-        for (int i = 0; i < V::lanes; ++i)
+        EACH(i, V::lanes)
           if (counted(row.column[i])) y[row.column[i]] = y[row.column[i]] + term[i];
       }
     }
@@ -139,6 +138,7 @@ inline void solve(Int m, const Csr<T, Int>& a, T* vector) {
       const Int* first, const Int* last, const Int*, const Int*, const T* alpha, const T* val,   \
       const Int* indx, const Int* pntrb, const Int* pntre, const T* x, T* y, const T* beta) {    \
     constexpr auto v = qel::spblas::variant(#name);                                              \
+    if (*last < *first) return;                                                                  \
     qel::spblas::multiply_triangle<qel::spblas::triangle_sum<T, Int>(v.base, v.unit), T, Int>(   \
         int64_t{*first} - 1, *last, {val, indx, pntrb, pntre}, v, *alpha, x - v.base, y, *beta); \
   }

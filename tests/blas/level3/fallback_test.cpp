@@ -3,7 +3,7 @@
 
 #include "blas/level3/blocked/fallback.hpp"
 
-#include "blas/level3/in_place/unpacked.hpp"
+#include "blas/level3/unpacked/unpacked.hpp"
 #include "tests/support/arrays.hpp"
 #include "tests/support/wide.hpp"
 

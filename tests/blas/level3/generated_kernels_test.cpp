@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "core/threads.cpp"  // the core library shows none of its names
+#include "core_api/jit.hpp"
 #include "kernel_api/jit.hpp"
 #include "kernel_api/level3.hpp"
 #include "tests/blas/level3/product.hpp"

@@ -1,4 +1,4 @@
-#include "blas/level3/in_place/no_copy.hpp"
+#include "blas/level3/unpacked/no_copy.hpp"
 
 #include <cfenv>
 #include <vector>

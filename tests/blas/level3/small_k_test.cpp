@@ -1,4 +1,4 @@
-#include "blas/level3/in_place/small_k.hpp"
+#include "blas/level3/unpacked/small_k.hpp"
 
 #include <cfenv>
 #include <string>

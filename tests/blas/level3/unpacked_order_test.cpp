@@ -2,7 +2,7 @@
 // first, a number so large that it swallows what is added to it, and the 17th, its negative. What
 // is left tells how the terms were grouped.
 
-#include "blas/level3/in_place/unpacked.hpp"
+#include "blas/level3/unpacked/unpacked.hpp"
 #include "tests/support/arrays.hpp"
 #include "tests/support/wide.hpp"
 

@@ -1,4 +1,4 @@
-#include "blas/level3/in_place/unpacked.hpp"
+#include "blas/level3/unpacked/unpacked.hpp"
 #include "tests/blas/level3/product.hpp"
 #include "tests/blas/level3/symmetric.hpp"
 

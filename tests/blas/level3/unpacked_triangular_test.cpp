@@ -1,4 +1,4 @@
-#include "blas/level3/in_place/unpacked.hpp"
+#include "blas/level3/unpacked/unpacked.hpp"
 #include "blas/level3/triangles/packed_triangle.hpp"
 #include "blas/level3/triangles/trsm_recursive.hpp"
 #include "tests/blas/level3/triangular.hpp"

@@ -187,8 +187,7 @@ struct Transposed {
       const T *const at = a + j * ld, *const top = x + j - ku;
       fetch_along(at, at + width * ld, ahead);
       T start[width];
-#pragma GCC unroll 8
-      for (int c = 0; c < width; ++c) start[c] = c % 2 ? T{} : at[c * ld] * top[c];
+      EACH(c, width) start[c] = c % 2 ? T{} : at[c * ld] * top[c];
       V sums = sums_across<Sums::first, Sums::second, Steps::paired>(shared, start, at + 1, ld - 1,
                                                                      top + 1);
       const V ends = gathered<V>([&, ld = ld](int c) { return at + c * ld + shared; });

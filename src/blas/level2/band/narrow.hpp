@@ -88,16 +88,14 @@ struct NarrowBand {
     const int64_t first = i - upmost;  // column
     const T *const at = origin + i + first * (ld - 1), *const t = factors + first;
     const auto add_all = [&](int64_t q) {
-#pragma GCC unroll 4
-      for (int c = 0; c < C; ++c)
+      EACH(c, C)
         row[c] = added(row[c], load_factor<V>(at + q * (ld - 1) + c * width * ld),
                        splat<V>(t[q + c * width]));
     };
     const auto add_some = [&](int64_t q) {
       if constexpr (width > 1) {
         const auto mask = rows_of<taking, V>(q);
-#pragma GCC unroll 4
-        for (int c = 0; c < C; ++c) {
+        EACH(c, C) {
           const V element = load_masked<V>(at + q * (ld - 1) + c * width * ld, mask),
                   factor = splat<V>(t[q + c * width]);
           const V sum =
@@ -151,11 +149,9 @@ struct NarrowBand {
       const T* const front = origin + i + next * (ld - 1);
       fetch_along(front, front + C * lanes<V> * ld, ahead);
       V row[C];
-#pragma GCC unroll 4
-      for (int c = 0; c < C; ++c) row[c] = start.template operator()<V>(i + c * lanes<V>);
+      EACH(c, C) row[c] = start.template operator()<V>(i + c * lanes<V>);
       add<taking>(i, 0, columns, t - first, row);
-#pragma GCC unroll 4
-      for (int c = 0; c < C; ++c) store(y + i + c * lanes<V>, finish(i + c * lanes<V>, row[c]));
+      EACH(c, C) store(y + i + c * lanes<V>, finish(i + c * lanes<V>, row[c]));
     };
     const int64_t whole = columns + upmost - last;  // the end of the rows that all columns reach
     if constexpr (goes_down(taking))

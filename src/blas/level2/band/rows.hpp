@@ -56,8 +56,7 @@ inline void add_band_columns(const Column<const T> (&column)[C], const T (&t)[C]
   int64_t begin = column[0].begin, end = column[0].end;
   for (const auto& c : column) begin = std::max(begin, c.begin), end = std::min(end, c.end);
   end = std::max(begin, end);
-#pragma GCC unroll 4
-  for (int c = 0; c < C; ++c) {
+  EACH(c, C) {
     const auto [at, from, to] = column[c];
     const auto add_row = [&, at = at](int64_t i) { y[i] = fma(at[i], t[c], y[i]); };
     in_few_rows(from, std::min(begin, to), add_row);
@@ -66,9 +65,7 @@ inline void add_band_columns(const Column<const T> (&column)[C], const T (&t)[C]
   const Spread factor(t);
   in_rows(y, begin, end, [&]<class V>(int64_t i) {
     V row = load<V>(y + i);
-#pragma GCC unroll 4
-    for (int c = 0; c < C; ++c)
-      row = fma(load<V>(column[c].at + i), factor.template get<V>(c), row);
+    EACH(c, C) row = fma(load<V>(column[c].at + i), factor.template get<V>(c), row);
     store(y + i, row);
   });
 }

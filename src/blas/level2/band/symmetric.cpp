@@ -51,8 +51,7 @@ void add_two_pairs(const BandTriangle<const T>& a, int64_t j, T alpha, const T* 
   constexpr bool upper = uplo == Uplo::upper;
   Column<const T> column[4];  // without the rows of the pair itself
   T t[4], sum[4];
-#pragma GCC unroll 4
-  for (int c = 0; c < 4; ++c) {
+  EACH(c, 4) {
     const int64_t pair = j + c / 2 * 2;
     column[c].at = a.a + (j + c) * (a.ld - 1) + (upper ? a.k : 0);
     column[c].begin = upper ? j + c - a.k : pair + 2;
@@ -75,9 +74,7 @@ void add_two_pairs(const BandTriangle<const T>& a, int64_t j, T alpha, const T* 
     return factors<vector_leads, false, V>(column[c].at, x, (c < 2 ? last - 2 : last) + i);
   });
   const auto close = [&] {
-#pragma GCC unroll 4
-    for (int c = 0; c < 4; ++c)
-      y[j + c] = fma(sum[c], alpha, fma(column[c].at[j + c], t[c], y[j + c]));
+    EACH(c, 4) y[j + c] = fma(sum[c], alpha, fma(column[c].at[j + c], t[c], y[j + c]));
   };
   if (upper) close();
   prefetcher.fetch(&column[2].at[column[2].begin], &column[3].at[column[3].end]);

@@ -121,10 +121,8 @@ struct BandTriangular {
       if constexpr (count == 1)
         unknown[0] = row[0];
       else
-#pragma GCC unroll 8
-        for (int c = 0; c < count; ++c) unknown[c] = row[0][up ? edge - c : c];
-#pragma GCC unroll 8
-      for (int c = 0; c < count; ++c) {
+        EACH(c, count) unknown[c] = row[0][up ? edge - c : c];
+      EACH(c, count) {
         const T* const column = a(first + c * step).at;
         if (!unit) unknown[c] /= column[first + c * step];
         x[first + c * step] = unknown[c];
@@ -159,8 +157,7 @@ struct BandTriangular {
     for (; n - j >= 4; j += 4) {
       Column<const T> column[4];
       T t[4];
-#pragma GCC unroll 4
-      for (int c = 0; c < 4; ++c) {
+      EACH(c, 4) {
         T& own = x[j + c];
         column[c] = beside(j + c);
         if (!unit) own /= column[c].at[j + c];
@@ -226,8 +223,7 @@ struct BandTriangular {
                        *const others = x + j + beside;
         fetch_along(diagonal, diagonal + width * a.ld, upper ? -ahead : ahead);
         T start[width];
-#pragma GCC unroll 8
-        for (int c = 0; c < width; ++c) start[c] = unit ? x[j + c] : x[j + c] * diagonal[c * a.ld];
+        EACH(c, width) start[c] = unit ? x[j + c] : x[j + c] * diagonal[c * a.ld];
         store(x + j, upper ? sums_across<odd, even, Steps::single>(k, start, at, a.ld - 1, others)
                            : sums_across<even, odd, Steps::single>(k, start, at, a.ld - 1, others));
       }

@@ -182,8 +182,7 @@ template <DotOrder order, bool conjugated, class T, class X>
   set_sums.template operator()<order.seeds, order.unit_seeds>();
   block.template add_dots<order, conjugated, false>(sums);
   set_sums.template operator()<order.block, order.unit_block>();
-#pragma GCC unroll 4
-  for (int c = 0; c < order.columns; ++c) x[j + c] = sums[c];
+  EACH(c, order.columns) x[j + c] = sums[c];
 }
 
 template <bool upper, class T, class X>

@@ -167,8 +167,7 @@ void add_two_pairs(const PackedTriangle<const T>& a, int64_t j, T alpha, const T
   constexpr bool upper = uplo == Uplo::upper;
   const T* column[4];
   T t[4], sum[4] = {};
-#pragma GCC unroll 4
-  for (int c = 0; c < 4; ++c) column[c] = a(j + c).at, t[c] = x[j + c] * alpha;
+  EACH(c, 4) column[c] = a(j + c).at, t[c] = x[j + c] * alpha;
   const Spread factor(t);
   const auto add_pair = [&]<class V>(V row, int64_t i, int c) {
     const int first = upper ? c : c + 1, second = upper ? c + 1 : c;

@@ -62,8 +62,7 @@ struct PackedBlock {
         j(j),
         begin(a.uplo == Uplo::upper ? 0 : j + count),
         end(a.uplo == Uplo::upper ? j : a.n) {
-#pragma GCC unroll 4
-    for (int c = 0; c < count; ++c) column[c] = a(j + c).at, t[c] = x[j + c];
+    EACH(c, count) column[c] = a(j + c).at, t[c] = x[j + c];
   }
 
   // x := x + the products of the columns with t, in the stated order.

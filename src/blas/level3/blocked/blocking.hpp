@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "blas/level3/blocked/records.hpp"
+#include "kernel_api/gemm_records.hpp"
 
 namespace qel {
 

@@ -4,9 +4,9 @@
 #include <new>
 
 #include "blas/level3/blocked/blocking.hpp"
-#include "blas/level3/narrow/integer_records.hpp"
 #include "core_api/memory.hpp"
 #include "kernel_api/gemm.hpp"
+#include "kernel_api/integer_records.hpp"
 
 namespace qel {
 namespace {

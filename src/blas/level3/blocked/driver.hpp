@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "blas/level3/blocked/records.hpp"
 #include "core_api/memory.hpp"
+#include "kernel_api/gemm_records.hpp"
 
 namespace qel {
 

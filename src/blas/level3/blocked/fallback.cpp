@@ -1,7 +1,7 @@
 #include "blas/level3/blocked/fallback.hpp"
 
 #include "blas/level3/blocked/call.hpp"
-#include "blas/level3/in_place/unpacked.hpp"
+#include "blas/level3/unpacked/unpacked.hpp"
 
 namespace qel {
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "blas/level3/blocked/records.hpp"
+#include "kernel_api/gemm_records.hpp"
 
 namespace qel {
 

@@ -5,7 +5,7 @@
 #include "blas/level3/blocked/fallback.hpp"
 #include "blas/level3/blocked/multiply_into_triangle.hpp"
 #include "blas/level3/blocked/symmetric_pack.hpp"
-#include "blas/level3/in_place/no_copy.hpp"
+#include "blas/level3/unpacked/no_copy.hpp"
 #include "blas/level3/triangles/triangular.hpp"
 #include "blas/scale.hpp"
 #include "core_api/mode.hpp"

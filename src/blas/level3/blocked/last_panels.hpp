@@ -83,8 +83,7 @@ template <class T, int h, int w, bool strict>
     ++a.step, ++b.step;
   };
   for (; k >= 4; k -= 4)
-#pragma GCC unroll 4
-    for (int q = 0; q < 4; ++q) take(q % 2);
+    EACH(q, 4) take(q % 2);
   two[0].add(two[1]);
   for (; k > 0; --k) take(0);
 
@@ -96,7 +95,7 @@ template <class T, int h, int w, bool strict>
       return in_two ? V::reals + i : i;
     };
     const V x = one.template column<T>(j, 0), y = two[0].template column<T>(j, 0);
-    return V{__builtin_shufflevector(x.v, y.v, std::integral_constant<int, source(r)>::value...)};
+    return V{__builtin_shufflevector(x.v, y.v, Constant<source(r)>::value...)};
   };
   [&]<int... j>(std::integer_sequence<int, j...>) {
     const V sums[] = {

@@ -24,8 +24,7 @@ template <class T, int h, int w, int sets, bool deep = false>
 
   constexpr int lanes = tile.lanes / parts;
   using V = Pack<T, lanes>;
-#pragma GCC unroll 8
-  for (int j = 0; j < w; ++j)
+  EACH(j, w)
 #pragma GCC unroll 8
     for (int i = 0; i < h; i += lanes) {
       const V sum = tile.template column<T>(j, i / lanes);
@@ -46,8 +45,7 @@ template <class T, int h, int w, int sets, class Columns = const Real<T>*>
 
   constexpr int lanes = tile.lanes / parts;
   T sums[h][w];
-#pragma GCC unroll 8
-  for (int i = 0; i < h; ++i)
+  EACH(i, h)
 #pragma GCC unroll 8
     for (int j = 0; j < w; j += lanes) store(sums[i] + j, tile.template column<T>(i, j / lanes));
   for (int j = 0; j < w; ++j)

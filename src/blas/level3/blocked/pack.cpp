@@ -44,8 +44,7 @@ void pack_along(int64_t k, int64_t steps, const T* source, int64_t ld, T* panel,
   using V = Vec<T, lanes>;
   const int64_t apart = width * k;
   for (int64_t p = 0; p < steps; ++p, source += ld, panel += width)
-#pragma GCC unroll 4
-    for (int x = 0; x < panels; ++x)
+    EACH(x, panels)
 #pragma GCC unroll 8
       for (int r = 0; r < width; r += lanes)
         store(panel + x * apart + r, change(load<V>(source + x * width + r)));
@@ -61,11 +60,9 @@ void pack_across(int64_t k, const T* source, int64_t ld, T* panel, const Change&
 #pragma GCC unroll 8
       for (int r = 0; r < width; r += lanes) {
         V block[lanes];
-#pragma GCC unroll 8
-        for (int i = 0; i < lanes; ++i) block[i] = change(load<V>(source + (r + i) * ld + p));
+        EACH(i, lanes) block[i] = change(load<V>(source + (r + i) * ld + p));
         transpose(block);
-#pragma GCC unroll 8
-        for (int i = 0; i < lanes; ++i) store(panel + (p + i) * width + r, block[i]);
+        EACH(i, lanes) store(panel + (p + i) * width + r, block[i]);
       }
   }
   // In registers: complex elements that are stored part by part take long to load.

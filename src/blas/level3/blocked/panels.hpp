@@ -8,12 +8,9 @@
 #include <algorithm>
 #include <bit>
 
-#include "blas/level3/blocked/records.hpp"
+#include "kernel_api/gemm_records.hpp"
 
 namespace qel {
-
-template <int value>
-using Constant = std::integral_constant<int, value>;
 
 namespace detail {
 template <int width, class Visit>

@@ -70,8 +70,7 @@ struct Tile {
     Tile part[sets] = {*this};  // local, or the compiler keeps them in memory
     int64_t p = 0;
     for (; sets > 1 && p + 4 <= k; p += 4, a += 4 * H, b += 4 * W)
-#pragma GCC unroll 4
-      for (int q = 0; q < 4; ++q) part[q % sets].step(a + q * H, b + q * W);
+      EACH(q, 4) part[q % sets].step(a + q * H, b + q * W);
 #pragma GCC unroll 2
     for (int gap = 1; gap < sets; gap *= 2)
 #pragma GCC unroll 2
@@ -81,10 +80,8 @@ struct Tile {
   }
 
   [[gnu::always_inline]] void fill(R start) {
-#pragma GCC unroll 8
-    for (int j = 0; j < W; ++j)
-#pragma GCC unroll 8
-      for (int v = 0; v < vectors; ++v) sum[j][v] = splat<V>(start);
+    EACH(j, W)
+      EACH(v, vectors) sum[j][v] = splat<V>(start);
   }
 
   // The elements of column j of C, for C of T = R or of its complex type: there the products with
@@ -99,10 +96,8 @@ struct Tile {
   }
 
   [[gnu::always_inline]] void add(const Tile& other) {
-#pragma GCC unroll 8
-    for (int j = 0; j < W; ++j)
-#pragma GCC unroll 8
-      for (int v = 0; v < vectors; ++v) sum[j][v] = sum[j][v] + other.sum[j][v];
+    EACH(j, W)
+      EACH(v, vectors) sum[j][v] = sum[j][v] + other.sum[j][v];
   }
 
  private:

@@ -3,9 +3,9 @@
 
 #include "kernel_api/packed_operands.hpp"
 
-#include "blas/level3/blocked/records.hpp"
 #include "blas/level3/narrow/narrow.hpp"
 #include "kernel_api/gemm.hpp"
+#include "kernel_api/gemm_records.hpp"
 #include "trans/copy.hpp"
 
 namespace qel {

@@ -13,25 +13,25 @@
 
 namespace qel {
 
-struct Range {
+struct Share {
   int64_t first, count;
 };
 
 // The share of a thread in n items, which are handed out in whole blocks; the last thread also gets
 // what is left of one.
-inline Range partition_blocks(int64_t thread, int64_t threads, int64_t n, int64_t block) {
+inline Share partition_blocks(int64_t thread, int64_t threads, int64_t n, int64_t block) {
   if (thread < 0 || thread >= std::max<int64_t>(threads, 1)) return {0, 0};
   if (threads <= 1) return {0, n};
   const int64_t blocks = n / block, each = blocks / threads, more = blocks % threads;
   const int64_t first = (each * thread + std::min(thread, more)) * block;
   return {first, thread == threads - 1 ? n - first : (each + (thread < more)) * block};
 }
-inline Range partition_range(int64_t thread, int64_t threads, int64_t n) {
+inline Share partition_range(int64_t thread, int64_t threads, int64_t n) {
   return partition_blocks(thread, threads, n, 1);
 }
 
 // The share of a thread in the n columns of a triangle: all shares have about the same area.
-inline Range partition_triangle(int64_t thread, int64_t threads, int64_t n, Uplo uplo) {
+inline Share partition_triangle(int64_t thread, int64_t threads, int64_t n, Uplo uplo) {
   if (threads < 2 || thread < 0 || thread >= threads) return partition_range(thread, threads, n);
   const int64_t each = n * (n + 1) / 2 / threads;
   // As many columns as some shares fill, from the narrow end of the triangle.

@@ -18,8 +18,7 @@ template <int count>
 V add_up(V (&sums)[count]) {
 #pragma GCC unroll 2
   for (int half = count / 2; half; half /= 2)
-#pragma GCC unroll 2
-    for (int i = 0; i < half; ++i) sums[i] += sums[i + half];
+    EACH(i, half) sums[i] += sums[i + half];
   return sums[0];
 }
 
@@ -27,13 +26,10 @@ V add_up(V (&sums)[count]) {
 // transposition leaves a third of its shuffles.
 V add_lanes(const V (&a)[8]) {
   __m256 x[4], y[2];
-#pragma GCC unroll 4
-  for (int i = 0; i < 4; ++i)
+  EACH(i, 4)
     x[i] = _mm256_blend_ps(a[i].v, a[i + 4].v, 0xf0) +
            _mm256_permute2f128_ps(a[i].v, a[i + 4].v, 0x21);
-#pragma GCC unroll 2
-  for (int i = 0; i < 2; ++i)
-    y[i] = _mm256_blend_ps(x[i], x[i + 2], 0xcc) + _mm256_shuffle_ps(x[i], x[i + 2], 0x4e);
+  EACH(i, 2) y[i] = _mm256_blend_ps(x[i], x[i + 2], 0xcc) + _mm256_shuffle_ps(x[i], x[i + 2], 0x4e);
   const __m256 others = _mm256_permute_ps(_mm256_blend_ps(y[1], y[0], 0xaa), 0xb1);
   return {(V::Native)(_mm256_blend_ps(y[0], y[1], 0xaa) + others)};
 }
@@ -48,8 +44,7 @@ struct Halves {
   static V term(V a, V x, V) { return a * x; }
   static V add(V sum, const V (&terms)[8]) {
     V pairs[4];  // by fma, as conversions keep the ports of additions busy
-#pragma GCC unroll 4
-    for (int i = 0; i < 4; ++i) pairs[i] = fma(splat<V>(1.f), terms[i], terms[i + 4]);
+    EACH(i, 4) pairs[i] = fma(splat<V>(1.f), terms[i], terms[i + 4]);
     return sum + add_up(pairs);
   }
   template <class A, class X>
@@ -120,14 +115,12 @@ struct NarrowProduct {
   template <int depth>
   [[gnu::noinline]] void add_columns(int64_t p, int64_t i, int64_t end, V* sum) const {
     V factors[depth];
-#pragma GCC unroll 8
-    for (int c = 0; c < depth; ++c) factors[c] = factor(p + c * running);
+    EACH(c, depth) factors[c] = factor(p + c * running);
     const uint16_t* const first = a + i + p * lda;
     const int64_t rows = end - i, step = running * lda;
     const auto add = [&](const auto& column) {
       V terms[depth];
-#pragma GCC unroll 8
-      for (int c = 0; c < depth; ++c) terms[c] = Order::term(column(c), factors[c], alpha);
+      EACH(c, depth) terms[c] = Order::term(column(c), factors[c], alpha);
       *sum = Order::add(p < running ? V{} : *sum, terms);
       ++sum;
     };
@@ -140,8 +133,7 @@ struct NarrowProduct {
       return to < terms ? (to - p) * lda : 0;
     };
     int64_t r = by_tiles(rows, next, [&](int64_t r, int64_t ahead) {
-#pragma GCC unroll 8
-      for (int c = 0; c < depth; ++c) __builtin_prefetch(first + r + ahead + c * step);
+      EACH(c, depth) __builtin_prefetch(first + r + ahead + c * step);
 #pragma GCC unroll 1
       for (int s = 0; s < 32; s += 8) add_eight(r + s);
     });
@@ -161,15 +153,15 @@ struct NarrowProduct {
       const int64_t end = std::min(i + height, m);
       V sums[running][several / 8];
       int64_t p = 0;
-      const auto add = [&]<int depth>(std::integral_constant<int, depth>) {
+      const auto add = [&]<int depth>(Constant<depth>) {
         for (; p + depth * running <= whole; p += depth * running)
           for (int q = 0; q < running; ++q) add_columns<depth>(p + q, i, end, sums[q]);
       };
-      add(std::integral_constant<int, 8>{});
+      add(Constant<8>{});
       if constexpr (running > 1) {
-        add(std::integral_constant<int, 4>{});
-        add(std::integral_constant<int, 2>{});
-        add(std::integral_constant<int, 1>{});
+        add(Constant<4>{});
+        add(Constant<2>{});
+        add(Constant<1>{});
       }
       for (int64_t r = i; r < end; r += 8) {
         V all[running];
@@ -207,20 +199,16 @@ struct NarrowProduct {
       const auto add_eight = [&](int64_t p) {
         const V factors = widen<Format>(of_x + p * step, 8, step);
         V terms[8];
-#pragma GCC unroll 8
-        for (int c = 0; c < 8; ++c)
-          terms[c] = Order::term(Format::widen(column(c) + p), factors, alpha);
+        EACH(c, 8) terms[c] = Order::term(Format::widen(column(c) + p), factors, alpha);
         if constexpr (running > 1) {
-#pragma GCC unroll 8
-          for (int c = 0; c < 8; ++c) sums[c] += terms[c];
+          EACH(c, 8) sums[c] += terms[c];
         } else {
           total += add_lanes(terms);
         }
       };
       const auto next = [&](int64_t i) { return std::min(i, (n - j - 1) / 8) * 8 * lda; };
       int64_t p = by_tiles(whole, next, [&](int64_t p, int64_t ahead) {
-#pragma GCC unroll 8
-        for (int c = 0; c < 8; ++c) __builtin_prefetch(column(c) + p + ahead);
+        EACH(c, 8) __builtin_prefetch(column(c) + p + ahead);
 #pragma GCC unroll 1
         for (int s = 0; s < 32; s += 8) add_eight(p + s);
       });

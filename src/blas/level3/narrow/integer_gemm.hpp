@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "base/options.hpp"
-#include "blas/level3/narrow/integer_records.hpp"
+#include "kernel_api/integer_records.hpp"
 
 namespace qel {
 

@@ -64,9 +64,9 @@ inline constexpr int panel_columns = 4;
 // Calls work(bytes) for each group of bytes that the lines of a panel have.
 template <class Work>
 [[gnu::always_inline]] inline void for_each_group(int64_t depth, const Work& work) {
-  for (int64_t g = depth / 4; g > 0; --g) work(std::integral_constant<int, 4>{});
-  if (depth & 2) work(std::integral_constant<int, 2>{});
-  if (depth & 1) work(std::integral_constant<int, 1>{});
+  for (int64_t g = depth / 4; g > 0; --g) work(Constant<4>{});
+  if (depth & 2) work(Constant<2>{});
+  if (depth & 1) work(Constant<1>{});
 }
 
 template <int bytes>
@@ -222,12 +222,10 @@ template <int V, int W>
 [[gnu::always_inline]] inline void add_offsets(const IntegerProduct& x, int64_t i, int64_t j,
                                                int64_t height, Words (&sum)[W][V]) {
   const Words columns = x.columns.from(j, W);
-#pragma GCC unroll 4
-  for (int v = 0; v < V; ++v) {
+  EACH(v, V) {
     const int64_t first = first_row<V>(v, height);
     const Words rows = x.rows.from(i + first, height - first);
-#pragma GCC unroll 4
-    for (int w = 0; w < W; ++w) sum[w][v] += rows + splat<Words>(columns[w] + x.constant);
+    EACH(w, W) sum[w][v] += rows + splat<Words>(columns[w] + x.constant);
   }
 }
 
@@ -238,10 +236,8 @@ template <int V, int W>
 #pragma GCC unroll 4
     for (int w = 0; w < W; ++w, c += ldc) {
       if (accumulate)
-#pragma GCC unroll 4
-        for (int v = 0; v < V; ++v) sum[w][v] += get(c + first_row<V>(v, height));
-#pragma GCC unroll 4
-      for (int v = 0; v < V; ++v) put(c + first_row<V>(v, height), sum[w][v]);
+        EACH(v, V) sum[w][v] += get(c + first_row<V>(v, height));
+      EACH(v, V) put(c + first_row<V>(v, height), sum[w][v]);
     }
   };
   if (V > 1 || height == Words::lanes)
@@ -261,33 +257,28 @@ template <class Step, int V, int W, class Strip>
   for (; j + W <= x.n; j += W) {
     uint32_t* const c = x.c + i + j * ldc;
     // C comes from afar while the sums are formed. What shares a line with rows above is at hand.
-#pragma GCC unroll 4
-    for (int w = 0; w < W; ++w)
+    EACH(w, W)
       for (int back = 1; back <= V * Words::lanes; back += 16)
         __builtin_prefetch(c + w * ldc + height - back);
     Words sum[W][V] = {};
     if (with_offsets) add_offsets(x, i, j, height, sum);
     Strip a = strip;
     const char* b = x.b + j * (x.from_column ? x.from_column : x.depth);
-    const auto multiply_groups = [&]<int bytes>(std::integral_constant<int, bytes>, int64_t count) {
+    const auto multiply_groups = [&]<int bytes>(Constant<bytes>, int64_t count) {
       const int64_t from_column = x.from_column ? x.from_column : bytes;
       const int64_t from_group = x.from_column ? bytes : bytes * W;
       for (; count > 0; --count, a.template advance<bytes>(), b += from_group) {
         Words rows[V];
-#pragma GCC unroll 4
-        for (int v = 0; v < V; ++v) rows[v] = a.template rows<bytes>(first_row<V>(v, height));
-#pragma GCC unroll 4
-        for (int w = 0; w < W; ++w) {
+        EACH(v, V) rows[v] = a.template rows<bytes>(first_row<V>(v, height));
+        EACH(w, W) {
           const Words column = splat_line<bytes>(b + w * from_column);
-#pragma GCC unroll 4
-          for (int v = 0; v < V; ++v) sum[w][v] = Step::step(sum[w][v], rows[v], column);
+          EACH(v, V) sum[w][v] = Step::step(sum[w][v], rows[v], column);
         }
       }
     };
-    multiply_groups(std::integral_constant<int, 4>{}, x.depth >> 2);
-    if (x.depth & 2) multiply_groups(std::integral_constant<int, 2>{}, 1);
-    if (sizeof(typename Step::A) == 1 && x.depth & 1)
-      multiply_groups(std::integral_constant<int, 1>{}, 1);
+    multiply_groups(Constant<4>{}, x.depth >> 2);
+    if (x.depth & 2) multiply_groups(Constant<2>{}, 1);
+    if (sizeof(typename Step::A) == 1 && x.depth & 1) multiply_groups(Constant<1>{}, 1);
     write_sums(sum, height, x.accumulate, c, ldc);
   }
 }

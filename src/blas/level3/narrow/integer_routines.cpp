@@ -19,7 +19,7 @@ int32_t value(const void* offset) {
 
 // Panels of rows of A or of columns of B, and the sums of these lines where they are asked for.
 template <class Step, bool is_a, class T>
-void pack_lines(int64_t depth, int64_t count, const Lines<T>& lines, char* panels, int32_t* sums) {
+void pack_lines(int64_t depth, int64_t count, const MatrixLines<T>& lines, char* panels, int32_t* sums) {
   constexpr int64_t tile = is_a ? panel_rows<Step> : panel_columns;
   const int64_t bytes = depth * sizeof(T);
   for (int64_t i = 0; i < count; i += tile, panels += tile * bytes) {
@@ -37,7 +37,7 @@ void pack_block(Matrix source, IntegerMatDesc* panels, const float*, const int64
   using T = std::conditional_t<is_a, typename Step::A, typename Step::B>;
   panels->rows = is_a ? source->cols : source->rows;
   panels->cols = is_a ? source->rows : source->cols;
-  const Lines<T> lines(static_cast<const T*>(source->base), source->ld, is_a != transposed);
+  const MatrixLines<T> lines(static_cast<const T*>(source->base), source->ld, is_a != transposed);
   pack_lines<Step, is_a>(panels->rows, panels->cols, lines, static_cast<char*>(panels->base),
                          value<T>(offset) ? panels->sums : nullptr);
 }
@@ -157,7 +157,7 @@ bool multiply_in_one_block(const IntegerCall<A, B>& x) {
                          .ldc = x.ldc};
   set_offsets(x.k, *x.ao, sums[1], *x.bo, sums[0], x.offsetc, x.co, &product);
   with_step<A>(form, [&]<class Step>(Step) {
-    const Lines<A> rows(x.a, x.lda, !is_transposed(x.opa));
+    const MatrixLines<A> rows(x.a, x.lda, !is_transposed(x.opa));
     // Without a panel every tile interleaves the rows of A anew: that pays for few columns.
     constexpr int few = (sizeof(A) == 2 ? 3 : 2) * panel_columns;
     if (x.n <= few && !is_transposed(x.opa) && !*x.bo) {
@@ -169,7 +169,7 @@ bool multiply_in_one_block(const IntegerCall<A, B>& x) {
       pack_lines<Step, true>(x.k, x.m, rows, panels[0], *x.bo ? sums[0] : nullptr);
     }
     if (is_transposed(x.opb) || *x.ao) {
-      pack_lines<Step, false>(x.k, x.n, Lines<B>(x.b, x.ldb, is_transposed(x.opb)), panels[1],
+      pack_lines<Step, false>(x.k, x.n, MatrixLines<B>(x.b, x.ldb, is_transposed(x.opb)), panels[1],
                               *x.ao ? sums[1] : nullptr);
     } else {  // columns without sums are read where they lie
       product.b = reinterpret_cast<const char*>(x.b);

@@ -65,8 +65,7 @@ inline Vec<float> widen(const typename Format::Bits* p, int64_t count, int64_t s
   if (count == 8 && step == 1) return Format::widen(p);
   typedef typename Format::Bits Eight __attribute__((vector_size(8 * sizeof(*p))));
   Eight some;
-#pragma GCC unroll 8
-  for (int i = 0; i < 8; ++i) some[i] = p[std::min<int64_t>(i, count - 1) * step];
+  EACH(i, 8) some[i] = p[std::min<int64_t>(i, count - 1) * step];
   return Format::widen(reinterpret_cast<const typename Format::Bits*>(&some));
 }
 

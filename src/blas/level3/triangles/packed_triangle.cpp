@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/export.hpp"
-#include "blas/level3/in_place/unpacked.hpp"
-#include "blas/level3/in_place/unpacked_rows.hpp"
+#include "blas/level3/unpacked/unpacked.hpp"
+#include "blas/level3/unpacked/rows.hpp"
 #include "blas/scale.hpp"
 
 namespace qel {

@@ -16,14 +16,12 @@ template <bool from_diagonal, int parts, int v, class R, int H, int W>
     if constexpr (v0 < v1) tile.template step<v0, v1>(a, b);
     const V all = load<V>(a + v * lanes);
     if constexpr (lanes == parts) {
-#pragma GCC unroll 8
-      for (int j = 0; j < W; ++j) tile.sum[j][v] = fma(all, splat<V>(b[j]), tile.sum[j][v]);
+      EACH(j, W) tile.sum[j][v] = fma(all, splat<V>(b[j]), tile.sum[j][v]);
     } else {
       const auto first = detail::first_lanes<R, lanes>(from_diagonal ? q : q + parts);
       const auto busy = from_diagonal ? ~first : first;
       const V rows = select(busy, all, splat<V>(a[v * lanes + q]));
-#pragma GCC unroll 8
-      for (int j = 0; j < W; ++j)
+      EACH(j, W)
         tile.sum[j][v] = select(busy, fma(rows, splat<V>(b[j]), tile.sum[j][v]), tile.sum[j][v]);
     }
   }
@@ -80,8 +78,7 @@ template <class T, Side side, int h, int w, int sets>
     cross.template operator()<true>();
   }
   constexpr int lanes = tile.lanes / parts;
-#pragma GCC unroll 8
-  for (int j = 0; j < w; ++j)
+  EACH(j, w)
 #pragma GCC unroll 8
     for (int i = 0; i < h; i += lanes)
       store(c + i + j * ldc, tile.template column<T>(j, i / lanes));

@@ -56,21 +56,15 @@ struct Triangle {
 template <int count, int vectors, class T, class V>
 inline void solve_group(int64_t p, const Triangle<T>& a, V* x, int64_t step, int64_t distance) {
   V b[count][vectors];
-#pragma GCC unroll 4
-  for (int i = 0; i < count; ++i)
-#pragma GCC unroll 4
-    for (int v = 0; v < vectors; ++v) b[i][v] = x[(p + i) * step + v * distance];
+  EACH(i, count)
+    EACH(v, vectors) b[i][v] = x[(p + i) * step + v * distance];
   for (int64_t j = 0; j < p; ++j)
-#pragma GCC unroll 4
-    for (int v = 0; v < vectors; ++v) {
+    EACH(v, vectors) {
       const auto solved = factor<T>(x[j * step + v * distance]);
-#pragma GCC unroll 4
-      for (int i = 0; i < count; ++i) b[i][v] = add_product(b[i][v], solved, a(p + i, j));
+      EACH(i, count) b[i][v] = add_product(b[i][v], solved, a(p + i, j));
     }
-#pragma GCC unroll 4
-  for (int j = 0; j < count; ++j)
-#pragma GCC unroll 4
-    for (int v = 0; v < vectors; ++v) {
+  EACH(j, count)
+    EACH(v, vectors) {
       const V result = times_diagonal(factor<T>(b[j][v]), a(p + j, p + j));
       const auto solved = factor<T>(result);
 #pragma GCC unroll 4
@@ -138,15 +132,11 @@ template <bool forward, int h, int w, class T>
   constexpr int lanes = std::min<int>(h, 32 / sizeof(T)), vectors = h / lanes;
   using V = Pack<T, lanes>;
   V x[vectors * w];
-#pragma GCC unroll 4
-  for (int v = 0; v < vectors; ++v)
-#pragma GCC unroll 4
-    for (int j = 0; j < w; ++j) x[v * w + j] = load<V>(c + v * lanes + j * ldc);
+  EACH(v, vectors)
+    EACH(j, w) x[v * w + j] = load<V>(c + v * lanes + j * ldc);
   substitute<w, vectors>(forward, panel, x);
-#pragma GCC unroll 4
-  for (int v = 0; v < vectors; ++v)
-#pragma GCC unroll 4
-    for (int j = 0; j < w; ++j) {
+  EACH(v, vectors)
+    EACH(j, w) {
       store(a + v * lanes + j * h, x[v * w + j]);
       store(c + v * lanes + j * ldc, x[v * w + j]);
     }

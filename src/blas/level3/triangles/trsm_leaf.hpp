@@ -123,8 +123,7 @@ void copy_lines(int64_t order, const View<T>& b, Lines<T>* panel, int64_t stride
         for (int i = 0; i < lanes; ++i) x[part][i] = load<V>(at + (part * lanes + i) * b.across);
         transpose(x[part]);
       }
-#pragma GCC unroll 8
-    for (int i = 0; i < lanes; ++i) {
+    EACH(i, lanes) {
       Lines<T>& lines = panel[(backward ? lanes - 1 - i : i) * stride];
       if constexpr (into_panel)
         lines = split(x[0][i], x[last][i]);
@@ -171,28 +170,20 @@ template <int count, int vectors, class T>
 inline const T* solve_group(int64_t solved, DiagonalStep step, const T* packed, Lines<T>* panel) {
   Lines<T> b[count][vectors];
   Lines<T>* const group = panel + solved * vectors;
-#pragma GCC unroll 8
-  for (int i = 0; i < count; ++i)
-#pragma GCC unroll 2
-    for (int v = 0; v < vectors; ++v) b[i][v] = group[i * vectors + v];
+  EACH(i, count)
+    EACH(v, vectors) b[i][v] = group[i * vectors + v];
   for (const Lines<T>* x = panel; x < group; x += vectors, packed += count)
-#pragma GCC unroll 8
-    for (int i = 0; i < count; ++i)
-#pragma GCC unroll 2
-      for (int v = 0; v < vectors; ++v) subtract(b[i][v], packed[i], x[v]);
-#pragma GCC unroll 8
-  for (int j = 0; j < count; ++j) {
+    EACH(i, count)
+      EACH(v, vectors) subtract(b[i][v], packed[i], x[v]);
+  EACH(j, count) {
     if (step != DiagonalStep::none) {
-#pragma GCC unroll 2
-      for (int v = 0; v < vectors; ++v) apply_diagonal(step, *packed, b[j][v]);
+      EACH(v, vectors) apply_diagonal(step, *packed, b[j][v]);
       ++packed;
     }
 #pragma GCC unroll 8
     for (int i = j + 1; i < count; ++i, ++packed)
-#pragma GCC unroll 2
-      for (int v = 0; v < vectors; ++v) subtract(b[i][v], *packed, b[j][v]);
-#pragma GCC unroll 2
-    for (int v = 0; v < vectors; ++v) group[j * vectors + v] = b[j][v];
+      EACH(v, vectors) subtract(b[i][v], *packed, b[j][v]);
+    EACH(v, vectors) group[j * vectors + v] = b[j][v];
   }
   return packed;
 }

@@ -2,7 +2,7 @@
 
 #include "base/export.hpp"
 #include "blas/level3/gemm.hpp"
-#include "blas/level3/in_place/unpacked.hpp"
+#include "blas/level3/unpacked/unpacked.hpp"
 #include "blas/level3/triangles/trsm_leaf.hpp"
 #include "blas/scale.hpp"
 #include "core_api/memory.hpp"

@@ -147,8 +147,7 @@ void adjacent_lines(const In* in, int64_t is, Out* out, int64_t os, Scale scaled
                               [&](int k, V value) { store(to[k], scaled(value)); });
   }
   V x[K::reads], y[K::writes];
-#pragma GCC unroll 64
-  for (int j = 0; j < K::reads; ++j)
+  EACH(j, K::reads)
     if constexpr (std::same_as<In, T>) {
       x[j] = load<V>(in + j * is);
     } else if (j % 2 == 0) {
@@ -156,8 +155,7 @@ void adjacent_lines(const In* in, int64_t is, Out* out, int64_t os, Scale scaled
       x[j] = pair.re, x[j + 1] = pair.im;
     }
   K::template run<V>([&](int j) { return x[j]; }, [&](int k, V value) { y[k] = scaled(value); });
-#pragma GCC unroll 64
-  for (int k = 0; k < K::writes; ++k)
+  EACH(k, K::writes)
     if constexpr (std::same_as<Out, T>)
       store(out + k * os, y[k]);
     else if (k % 2 == 0)

@@ -9,8 +9,6 @@
 
 namespace qel {
 
-constexpr int64_t round_up(int64_t x, int64_t unit) { return (x + unit - 1) / unit * unit; }
-
 // ---- the register tile: what the panels, the kernels and the blocks are multiples of ----
 
 template <class T>
@@ -105,7 +103,8 @@ struct blk_info {
 };
 static_assert(sizeof(blk_info) == 88 && offsetof(blk_info, m_r) == 24);
 
-// Block sizes and panels. Integer panels have descriptors of their own (narrow/integer_records.hpp).
+// Block sizes and panels. Integer panels have descriptors of their own
+// (narrow/integer_records.hpp).
 template <class Matrix>
 struct Bufs {
   enum Mode : uint32_t { a_only = 1, b_only = 2, both = 3, many_b = 4, many_a = 5 };

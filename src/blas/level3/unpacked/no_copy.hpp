@@ -7,8 +7,8 @@
 
 #include "base/dispatch.hpp"
 #include "base/options.hpp"
-#include "blas/level3/in_place/flat.hpp"
-#include "blas/level3/in_place/unpacked.hpp"
+#include "blas/level3/unpacked/flat.hpp"
+#include "blas/level3/unpacked/unpacked.hpp"
 #include "blas/scale.hpp"
 #include "simd/transpose.hpp"
 
@@ -65,16 +65,13 @@ void multiply_tile(const Block<T>& block, Left<T> left, Rows<T> rows, int64_t i,
   const T *a = left.a, *b = block.b + j * block.column;
   const auto add_term = [&](auto& s) {
     V x[height];
-#pragma GCC unroll 2
-    for (int r = 0; r < height; ++r) {
+    EACH(r, height) {
       x[r] = load_rows<height>(a, rows, r);
       if constexpr (copies) store(copy + rows.at(r), x[r]);
     }
-#pragma GCC unroll 6
-    for (int w = 0; w < width; ++w) {
+    EACH(w, width) {
       const V y = splat<V>(b[w * block.column]);
-#pragma GCC unroll 2
-      for (int r = 0; r < height; ++r) s[w][r] = add_product<fused>(s[w][r], x[r], y);
+      EACH(r, height) s[w][r] = add_product<fused>(s[w][r], x[r], y);
     }
     a += left.step;
     b += block.step;
@@ -85,10 +82,8 @@ void multiply_tile(const Block<T>& block, Left<T> left, Rows<T> rows, int64_t i,
     add_term(sum[sums - 1]);
   }
   if constexpr (sums == 2)
-#pragma GCC unroll 6
-    for (int w = 0; w < width; ++w)
-#pragma GCC unroll 2
-      for (int r = 0; r < height; ++r) sum[0][w][r] += sum[1][w][r];
+    EACH(w, width)
+      EACH(r, height) sum[0][w][r] += sum[1][w][r];
   if (block.k % 2) add_term(sum[0]);
 
   // What the block says is read before a store to C could change it.
@@ -99,8 +94,7 @@ void multiply_tile(const Block<T>& block, Left<T> left, Rows<T> rows, int64_t i,
 #pragma GCC unroll 6
     for (int w = 0; w < width; ++w, c += ldc) {
       V result[height];
-#pragma GCC unroll 2
-      for (int r = 0; r < height; ++r) {
+      EACH(r, height) {
         result[r] = alpha * sum[0][w][r];
         if (reads) result[r] = add_product<fused>(result[r], beta, load_rows<height>(c, rows, r));
       }
@@ -137,15 +131,12 @@ template <int height, class T>
 void transpose_panel(Rows<T> rows, int64_t k, const T* a, int64_t lda, T* panel) {
   using V = Vec<T>;
   for (int64_t p = 0; p < k; p += V::lanes)
-#pragma GCC unroll 2
-    for (int r = 0; r < height; ++r) {
+    EACH(r, height) {
       V x[V::lanes];
-#pragma GCC unroll 8
-      for (int i = 0; i < V::lanes; ++i)
+      EACH(i, V::lanes)
         x[i] = load_partial<V>(a + p + std::min(rows.at(r) + i, rows.count - 1) * lda, k - p);
       transpose(x);
-#pragma GCC unroll 8
-      for (int i = 0; i < V::lanes; ++i) store(panel + (p + i) * highest<T> + rows.at(r), x[i]);
+      EACH(i, V::lanes) store(panel + (p + i) * highest<T> + rows.at(r), x[i]);
     }
 }
 
@@ -161,8 +152,7 @@ template <int rows, class T>
   const int64_t down = transposed ? lda : 1, right = transposed ? 1 : lda;
   T copy[rows * longest];
   for (int64_t p = 0; p < block.k; ++p)
-#pragma GCC unroll 2
-    for (int i = 0; i < rows; ++i) copy[p * rows + i] = a[i * down + p * right];
+    EACH(i, rows) copy[p * rows + i] = a[i * down + p * right];
   const FlatFactors<T> factors{block.k, block.k / 2 * 2, copy, block.b, block.step, block.column};
   const auto put = [=, clear = is_zero(block.beta)](int64_t i, int64_t j, T sum) {
     T& c = block.c[i + j * block.ldc];

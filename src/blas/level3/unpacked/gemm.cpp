@@ -1,6 +1,6 @@
 #include "base/export.hpp"
-#include "blas/level3/in_place/few_rows.hpp"
-#include "blas/level3/in_place/unpacked.hpp"
+#include "blas/level3/unpacked/few_rows.hpp"
+#include "blas/level3/unpacked/unpacked.hpp"
 #include "blas/scale.hpp"
 
 namespace qel {
@@ -31,8 +31,7 @@ struct ColumnUpdate {
       each_row<T>(begin, end, [&]<class V>(int64_t i) {
         V x[depth], y[depth];
         for (int t = 0; t < depth; ++t) x[t] = load<V>(a + i + (l + t) * lda);
-#pragma GCC unroll 2
-        for (int j = 0; j < columns; ++j) {
+        EACH(j, columns) {
           for (int t = 0; t < depth; ++t) y[t] = splat<V>(factor[j][t]);
           T* at = c + i + j * ldc;
           store(at, form(load<V>(at), x, y));

@@ -2,8 +2,8 @@
 
 #include "base/dispatch.hpp"
 #include "base/export.hpp"
-#include "blas/level3/in_place/unpacked.hpp"
-#include "blas/level3/in_place/unpacked_rows.hpp"
+#include "blas/level3/unpacked/rows.hpp"
+#include "blas/level3/unpacked/unpacked.hpp"
 #include "blas/scale.hpp"
 #include "simd/columns.hpp"
 
@@ -158,8 +158,7 @@ struct SymmetricProduct {
     else
       own = scaled(diagonal, alpha);
     V sum[count];
-#pragma GCC unroll 4
-    for (int r = 0; r < count; ++r) {
+    EACH(r, count) {
       sum[r] = scaled(rows(b + j * ldb, r), splat<V>(own));
       if (is_zero(beta)) continue;
       const V old = rows(c + j * ldc, r);
@@ -169,15 +168,13 @@ struct SymmetricProduct {
     for (int64_t k = 0; k < n; ++k) {
       if (k == j) continue;
       const V factor = splat<V>(scaled(element(k, j), alpha));
-#pragma GCC unroll 4
-      for (int r = 0; r < count; ++r) {
+      EACH(r, count) {
         const V x = rows(b + k * ldb, r);
         sum[r] = led_rows<T>(1) ? add_product<true>(sum[r], factor, x)
                                 : add_product<true>(sum[r], x, factor);
       }
     }
-#pragma GCC unroll 4
-    for (int r = 0; r < count; ++r) {
+    EACH(r, count) {
       const int64_t i = first + r * V::lanes;
       store_partial(c + i + j * ldc, sum[r], whole ? V::lanes : m - i);
     }

@@ -66,22 +66,16 @@ void lay_out(Op opa, int64_t m, int64_t k, const T* a, int64_t lda,
   constexpr int lanes = V::lanes;
   if (!is_transposed(opa)) {
     for (int64_t l = 0; l < k; ++l)
-#pragma GCC unroll 5
-      for (int r = 0; r < height; ++r)
-        left[l][r] = factor<a_leads<T>>(load_rows<height>(a + l * lda, m, r));
+      EACH(r, height) left[l][r] = factor<a_leads<T>>(load_rows<height>(a + l * lda, m, r));
     return;
   }
   for (int64_t l = 0; l < k; l += lanes)
-#pragma GCC unroll 5
-    for (int r = 0; r < height; ++r) {
+    EACH(r, height) {
       V x[lanes];
-#pragma GCC unroll 4
-      for (int i = 0; i < lanes; ++i)
+      EACH(i, lanes)
         x[i] = load_repeated<V>(a + l + std::min<int64_t>(r * lanes + i, m - 1) * lda, k - l);
       transpose(x);
-#pragma GCC unroll 4
-      for (int i = 0; i < lanes; ++i)
-        left[l + i][r] = factor<a_leads<T>>(is_conjugated(opa) ? conj(x[i]) : x[i]);
+      EACH(i, lanes) left[l + i][r] = factor<a_leads<T>>(is_conjugated(opa) ? conj(x[i]) : x[i]);
     }
 }
 
@@ -90,7 +84,7 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
               const T* b, int64_t ldb, T* c, int64_t ldc) {
   using V = Vec<T>;
   constexpr int lanes = V::lanes;
-  Factor<V> left[(limit + lanes - 1) / lanes * lanes][height];
+  Factor<V> left[round_up(limit, lanes)][height];
   lay_out<height>(opa, m, k, a, lda, left);
 
   const int64_t step = is_transposed(opb) ? ldb : 1, column = is_transposed(opb) ? 1 : ldb;
@@ -98,28 +92,24 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
   const V factor_of_sum = splat<V>(alpha), nothing = splat<V>(-T{});  // -0 + x is x for every x
   for (int64_t j = 0; j < n; ++j, b += column, c += ldc) {
     V old[height], sum[height];
-#pragma GCC unroll 5
-    for (int r = 0; r < height; ++r) {
+    EACH(r, height) {
       old[r] = load_rows<height>(c, m, r);
       sum[r] = from_c ? old[r] : nothing;
     }
     for (int64_t l = 0; l < k; ++l) {
       const T y = b[l * step];
       const auto right = factor<!a_leads<T>>(splat<V>(is_conjugated(opb) ? conj(y) : y));
-#pragma GCC unroll 5
-      for (int r = 0; r < height; ++r)
+      EACH(r, height)
         sum[r] +=
             fmaddsub(left[l][r].direct, right.direct, V{left[l][r].crossed.v * right.crossed.v});
     }
     if (!from_c) {
       const int64_t leading = leading_rows<T>(opa, opb, m, k, j < n / 2 * 2);
-#pragma GCC unroll 5
-      for (int r = 0; r < height; ++r)
+      EACH(r, height)
         sum[r] = old[r] + (r * lanes < leading ? scaled(sum[r], factor_of_sum)
                                                : scaled(factor_of_sum, sum[r]));
     }
-#pragma GCC unroll 5
-    for (int r = 0; r < height - 1; ++r) store(c + r * lanes, sum[r]);
+    EACH(r, height - 1) store(c + r * lanes, sum[r]);
     store_partial(c + (height - 1) * lanes, sum[height - 1], m - (height - 1) * lanes);
   }
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/options.hpp"
-#include "blas/level3/in_place/unpacked_rows.hpp"
+#include "blas/level3/unpacked/rows.hpp"
 
 namespace qel {
 
@@ -69,12 +69,10 @@ struct ProductColumn {
   void add_terms(int64_t l) const {
     const bool plain = !is_transposed(opa);
     T factor[depth];
-#pragma GCC unroll 4
-    for (int t = 0; t < depth; ++t) factor[t] = scaled(b[l + t], alpha);
+    EACH(t, depth) factor[t] = scaled(b[l + t], alpha);
     each_row<T>(begin, end, [&]<class V>(int64_t i) {
       V sum = load<V>(c + i);
-#pragma GCC unroll 4
-      for (int t = 0; t < depth; ++t) {
+      EACH(t, depth) {
         const Line<T> x = plain ? Line<T>{a + (l + t) * lda} : Line<T>{a + l + t, lda};
         const V element = x.template get<V>(i), by = splat<V>(factor[t]);
         sum = led_rows<T>(1) ? add_product<true>(sum, by, element)

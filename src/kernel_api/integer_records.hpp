@@ -4,7 +4,7 @@
 // C := alpha * (op(A) + ao) * (op(B) + bo) + beta * C + co.
 // Like those of the other products they are shared with the core library.
 
-#include "blas/level3/blocked/records.hpp"
+#include "kernel_api/gemm_records.hpp"
 
 namespace qel {
 

@@ -28,22 +28,19 @@ struct FlatSums {
   Reals sum[rows * parts];
 
   [[gnu::always_inline]] void add(const T* a, V x) {
-#pragma GCC unroll 4
-    for (int i = 0; i < rows * parts; ++i) {
+    EACH(i, rows * parts) {
       Reals next = fma(splat<Reals>(reinterpret_cast<const Real<T>*>(a)[i]), Reals{x.v}, sum[i]);
       asm("" : "+x"(next.v));  // keeps each sum in a register of its own
       sum[i] = next;
     }
   }
   [[gnu::always_inline]] void add(const FlatSums& other) {
-#pragma GCC unroll 4
-    for (int i = 0; i < rows * parts; ++i) sum[i] += other.sum[i];
+    EACH(i, rows * parts) sum[i] += other.sum[i];
   }
   // put(i, l, element) for the first `columns` columns.
   template <class Put>
   void write(int64_t columns, const Put& put) const {
-#pragma GCC unroll 2
-    for (int i = 0; i < rows; ++i) {
+    EACH(i, rows) {
       V result{sum[i * parts].v};
       if constexpr (Complex<T>) result += swap_parts(conj(V{sum[i * parts + 1].v}));
       T elements[V::lanes];
@@ -79,41 +76,34 @@ template <int rows, int registers, class T, class Put>
   FlatSums<T, rows> sum[2][registers] = {};
   // Up to `lanes` terms of each column.
   const auto load_terms = [&](int r, int64_t terms, V(&x)[lanes]) __attribute__((always_inline)) {
-#pragma GCC unroll 8
-    for (int l = 0; l < lanes; ++l) {
+    EACH(l, lanes) {
       x[l] = load_count<V>(b + std::min<int64_t>(r * lanes + l, columns - 1) * f.across, terms);
       asm("" : "+x"(x[l].v));  // else each shuffle loads it anew
     }
     transpose(x);
   };
   const auto join = [&] {
-#pragma GCC unroll 4
-    for (int r = 0; r < registers; ++r) sum[0][r].add(sum[1][r]);
+    EACH(r, registers) sum[0][r].add(sum[1][r]);
   };
   int64_t p = 0;
   for (; p + lanes <= f.in_turn; p += lanes, a += lanes * rows, b += lanes)
-#pragma GCC unroll 4
-    for (int r = 0; r < registers; ++r) {
+    EACH(r, registers) {
       V x[lanes];
       load_terms(r, lanes, x);
-#pragma GCC unroll 8
-      for (int t = 0; t < lanes; ++t) sum[t % 2][r].add(a + t * rows, read(x[t]));
+      EACH(t, lanes) sum[t % 2][r].add(a + t * rows, read(x[t]));
     }
   if (p == f.in_turn) join();
   for (; p < f.k; a += lanes * rows, b += lanes) {
     V x[registers][lanes];
-#pragma GCC unroll 4
-    for (int r = 0; r < registers; ++r) load_terms(r, f.k - p, x[r]);
+    EACH(r, registers) load_terms(r, f.k - p, x[r]);
     for (int t = 0; t < lanes && p < f.k; ++t) {
-#pragma GCC unroll 4
-      for (int r = 0; r < registers; ++r)
+      EACH(r, registers)
         p < f.in_turn&& t % 2 ? sum[1][r].add(a + t * rows, read(x[r][t]))
                               : sum[0][r].add(a + t * rows, read(x[r][t]));
       if (++p == f.in_turn) join();
     }
   }
-#pragma GCC unroll 4
-  for (int r = 0; r < registers; ++r)
+  EACH(r, registers)
     sum[0][r].write(columns - r * lanes,
                     [&](int64_t i, int64_t l, T x) { put(i, j + r * lanes + l, x); });
 }
@@ -135,8 +125,7 @@ template <int rows, class T, class Put>
     const T *const a = f.a + p * rows, *const b = f.b + p * f.down + j;
     const auto add = [&](int64_t r, int64_t count) __attribute__((always_inline)) {
       FlatSums<T, rows> own[2] = {sum[r][0], sum[r][1]};
-#pragma GCC unroll 4
-      for (int t = 0; t < terms; ++t)
+      EACH(t, terms)
         own[t % 2].add(a + t * rows, read(load_count<V>(b + t * f.down + r * lanes, count)));
       sum[r][0] = own[0], sum[r][1] = own[1];
     };

@@ -3,7 +3,7 @@
 // Products that have fewer rows than a register has lanes: neighbouring columns of B and C take
 // their place, and an element takes the same steps as in a product of any size.
 
-#include "blas/level3/in_place/product_column.hpp"
+#include "blas/level3/unpacked/product_column.hpp"
 #include "simd/columns.hpp"
 
 namespace qel {
@@ -48,8 +48,7 @@ template <std::floating_point T>
   int64_t l = 0;
   const auto take = [&]<int depth>(auto form) {
     Vec<T> factor[depth];
-#pragma GCC unroll 8
-    for (int t = 0; t < depth; ++t) factor[t] = splat<Vec<T>>(row[l + t]);
+    EACH(t, depth) factor[t] = splat<Vec<T>>(row[l + t]);
     sum = form(sum, factor, x + l);
     l += depth;
   };

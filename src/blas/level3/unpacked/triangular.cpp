@@ -1,8 +1,8 @@
 #include "base/dispatch.hpp"
 #include "base/divided.hpp"
 #include "base/export.hpp"
-#include "blas/level3/in_place/few_rows.hpp"
-#include "blas/level3/in_place/unpacked.hpp"
+#include "blas/level3/unpacked/few_rows.hpp"
+#include "blas/level3/unpacked/unpacked.hpp"
 #include "blas/scale.hpp"
 
 namespace qel {
@@ -120,8 +120,7 @@ struct Triangular {
     const int64_t m = rows;
     V x[vectors][fixed > 0 ? fixed : few_rows];
     const auto each_vector = [&](const auto& step) {
-#pragma GCC unroll 2
-      for (int v = 0; v < vectors; ++v) {
+      EACH(v, vectors) {
         const int64_t first = j + v * V::lanes;
         const bool whole = v + 1 < vectors;
         step(x[v], b + first * ldb, whole ? V::lanes : int(std::min<int64_t>(V::lanes, n - first)));
@@ -137,16 +136,14 @@ struct Triangular {
       const Rows known = beside_diagonal(upper ? Uplo::upper : Uplo::lower, i, m);
       const Line<T> factors = column(i, known.begin);
       V solved[vectors];
-#pragma GCC unroll 2
-      for (int v = 0; v < vectors; ++v) {
+      EACH(v, vectors) {
         V sum = x[v][i];
         if (transposed) sum = less_dot(known.count(), sum, x[v] + known.begin, factors);
         if (!unit()) sum = divided_lanes(sum, element(i, i));
         x[v][i] = solved[v] = sum;
       }
       if (transposed) return;
-#pragma GCC unroll 2
-      for (int v = 0; v < vectors; ++v) {
+      EACH(v, vectors) {
         V* const others = x[v] + known.begin;
         const V taken = -solved[v];
         const int64_t led = led_rows<T>(known.count(), 8);
@@ -174,8 +171,7 @@ struct Triangular {
       return {(typename Vec<T>::Native)_mm256_set_m128((__m128)high.v, (__m128)low.v)};
     } else if constexpr (Complex<T>) {
       T each[Vec<T>::lanes];
-#pragma GCC unroll 4
-      for (int i = 0; i < Vec<T>::lanes; ++i) each[i] = divided(x[i], by);
+      EACH(i, Vec<T>::lanes) each[i] = divided(x[i], by);
       return load<Vec<T>>(each);
     } else {
       return x / splat<Vec<T>>(by);
@@ -194,26 +190,22 @@ struct Triangular {
       if (n >= 16) {
         V part[16] = {sum};
         for (; n - l >= 16; l += 16)
-#pragma GCC unroll 16
-          for (int p = 0; p < 16; ++p) part[p] = fnma(b[l + p], splat<V>(a[l + p]), part[p]);
+          EACH(p, 16) part[p] = fnma(b[l + p], splat<V>(a[l + p]), part[p]);
         // Accumulators first, then their lanes.
         constexpr int lanes = V::lanes;
-#pragma GCC unroll 8
-        for (int p = 0; p < lanes; ++p) {
+        EACH(p, lanes) {
           part[p] = part[p] + part[p + lanes];
           if constexpr (wide) part[p] = part[p] + (part[p + 2 * lanes] + part[p + 3 * lanes]);
         }
 #pragma GCC unroll 3
         for (int half = lanes / 2; half > 0; half /= 2)
-#pragma GCC unroll 4
-          for (int p = 0; p < half; ++p) part[p] = part[p] + part[p + half];
+          EACH(p, half) part[p] = part[p] + part[p + half];
         sum = part[0];
       }
       if (wide && n - l >= 4) {
         V part[4] = {sum};
         for (; n - l >= 4; l += 4)
-#pragma GCC unroll 4
-          for (int p = 0; p < 4; ++p) part[p] = part[p] - b[l + p] * splat<V>(a[l + p]);
+          EACH(p, 4) part[p] = part[p] - b[l + p] * splat<V>(a[l + p]);
         sum = (part[0] + part[2]) + (part[1] + part[3]);
       }
       for (; l < n; ++l) sum = sum - b[l] * splat<V>(a[l]);
@@ -245,8 +237,7 @@ struct Triangular {
     const bool transposed = is_transposed(op);
     V x[few_rows][vectors];
     const auto each_vector = [&](const auto& step) {
-#pragma GCC unroll 2
-      for (int v = 0; v < vectors; ++v) step(v, first + v * V::lanes);
+      EACH(v, vectors) step(v, first + v * V::lanes);
     };
     for (int64_t k = 0; k < n; ++k)
       each_vector([&](int v, int64_t i) {
