@@ -60,7 +60,7 @@ void real_row(benchmark::State& state) {
     else
       line.backward_row(spectrum.get(), reals.get(), 1, work.get());
   });
-  set_goal(state, goal<C>(n, {{1024, {.43, .42}}, {65536, {.26, .26}}}));
+  if (n % 2 == 0) set_goal(state, goal<C>(n, {{1024, {.43, .42}}, {65536, {.26, .26}}}));
 }
 
 template <class C>
@@ -105,7 +105,7 @@ BENCHMARK(dft_c_in_place)->Arg(1 << 20)->Arg(1 << 22);
 
 #define REAL(name, C, forward)                                        \
   void name(benchmark::State& state) { real_row<C, forward>(state); } \
-  BENCHMARK(name)->Arg(1024)->Arg(65536);
+  BENCHMARK(name)->Arg(945)->Arg(1024)->Arg(65536);
 REAL(dft_d, ComplexDouble, true)
 REAL(dft_d_backward, ComplexDouble, false)
 REAL(dft_s, ComplexFloat, true)

@@ -49,7 +49,7 @@ struct RealDft {
     set_goal(state, .4);                                                                       \
     qel_pdett_avx2_free_trig_transform(&handle, &params, &status);                             \
   }                                                                                            \
-  BENCHMARK(trig_##p)->ArgsProduct({{0, 1, 2, 3, 4, 5}, {750, 999, 1000}});
+  BENCHMARK(trig_##p)->ArgsProduct({{0, 1, 2, 3, 4, 5}, {750, 999, 1000}})->Args({0, 2294});
 TRANSFORM(s, float, ComplexFloat)
 TRANSFORM(d, double, ComplexDouble)
 

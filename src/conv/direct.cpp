@@ -1,3 +1,6 @@
+// Sums term by term: operands are brought into rows that the loops of sums.hpp go along, a line of
+// results at a time in one dimension, a block in several.
+
 #include "conv/operands.hpp"
 
 namespace qel::conv {

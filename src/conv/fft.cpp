@@ -1,4 +1,4 @@
-// Long sums as products of spectra. Lines and large images are cut into parts, each with the n - 1
+// Sums as products of spectra. Lines and large images are cut into parts, each with the n - 1
 // elements before it in every dimension; results are right from place n - 1 of a part on.
 
 #include <memory>
@@ -231,6 +231,18 @@ class Cut {
   bool is_whole_[max_dims];
 };
 
+// Keeps the transforms of the last execution if they fit.
+template <class S>
+int32_t prepare(const Sizes& length, std::unique_ptr<Transforms>& last) {
+  const auto* const fitting = dynamic_cast<const Spectrum<S>*>(last.get());
+  if (fitting && std::equal(length, length + max_dims, fitting->n)) return ok;
+  auto* const made = new (std::nothrow) Spectrum<S>;
+  last.reset(made);
+  if (!made) return no_memory;
+  const auto status = made->make(length);
+  return status == dft::ok ? ok : status == dft::no_memory ? no_memory : failed;
+}
+
 }  // namespace
 
 template <class S, class T>
@@ -243,14 +255,8 @@ int32_t through_fft(Problem<T> a, KeptTransforms& kept) {
   const Cut cut(a);
 
   std::unique_ptr<Transforms> last(kept.exchange(nullptr));
-  auto* made = dynamic_cast<Spectrum<S>*>(last.get());
-  if (!made || !std::equal(cut.length, cut.length + max_dims, made->n)) {
-    last.reset(made = new (std::nothrow) Spectrum<S>);
-    if (!last) return no_memory;
-    if (const auto status = made->make(cut.length))
-      return status == dft::no_memory ? no_memory : failed;
-  }
-  const Spectrum<S>& spectrum = *made;
+  if (const int32_t status = prepare<S>(cut.length, last)) return status;
+  const auto& spectrum = static_cast<const Spectrum<S>&>(*last);
   // Threads share the parts, or the rows of the only one, which takes many more calls of them.
   const bool alone = cut.parts == 1;
   const int64_t enough = alone ? 1 << 17 : 1 << 15,

@@ -112,8 +112,7 @@ struct Line {
   struct Sums {
     V s[G];
     [[gnu::always_inline]] inline void clear() {
-#pragma GCC unroll 8
-      for (V& x : s) x = V{};
+      EACH(g, G) s[g] = V{};
     }
     [[gnu::always_inline]] inline void add(const Sums& o) {
       EACH(g, G) s[g] = s[g] + o.s[g];

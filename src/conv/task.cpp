@@ -1,3 +1,7 @@
+// Convolution and correlation. A task keeps what the caller sets up; `execute` checks it and picks
+// the types, and `compute` the road: direct sums (direct.cpp, sums.hpp) or Fourier transforms
+// (fft.cpp). Both see every task as the same Problem (operands.hpp).
+
 #include <new>
 
 #include "conv/operands.hpp"

@@ -1,83 +1,20 @@
 #pragma once
 
-// What the solvers have in common: the grid as the caller describes it, checks, the set-up, and how
-// values at the sides go into the right-hand side.
+// What the solvers have in common: the grid as the caller describes it, checks, and the commit,
+// which sets up transforms and tables and folds what is known at the sides into the right-hand
+// side.
 
 #include <cmath>
 #include <numbers>
+#include <optional>
 
 #include "kernel_api/poisson.hpp"
 #include "pde/handle.hpp"
 #include "pde/messages.hpp"
+#include "pde/shapes.hpp"
 #include "pde/trig.hpp"
 
 namespace qel::pde {
-
-enum Side : int64_t { dirichlet, neumann, periodic };
-
-// Numbers of messages.
-struct Codes {
-  int64_t state, sizes[3], sizes_in_solve[3], kind, sides[6], pairs[3], lengths[3], negative_q;
-  int64_t transform, short_circle[2], no_circle[2];  // of a transformed axis; when it is periodic
-  int64_t odd, table, no_step, no_scaling;
-  int64_t transform_stage, system_stage;
-};
-
-// How the problems differ.
-struct Shape {
-  int dims, solved;    // axis of the tridiagonal systems
-  int transformed[2];  // the others, in the order of handles and tables
-  bool sphere, circles, own_steps;
-  Codes codes;
-};
-constexpr Codes plane_codes{.state = 12,
-                            .sizes = {0, 1, 11},
-                            .sizes_in_solve = {0, 1, 11},
-                            .kind = 5,
-                            .sides = {6, 7, 8, 9, 20, 21},
-                            .pairs = {10067, 10089, 10020},
-                            .lengths = {3, 4, 18},
-                            .negative_q = 904,
-                            .transform = 24,
-                            .short_circle = {10024, 10024},
-                            .no_circle = {10030, 10030},
-                            .table = 26,
-                            .no_step = 15,
-                            .transform_stage = 25,
-                            .system_stage = 26};
-constexpr Codes box_codes(bool single) {
-  Codes c = plane_codes;
-  c.kind = 19, c.no_step = 33, c.transform_stage = 31;
-  if (single) {
-    c.pairs[2] = 22;
-    c.short_circle[0] = 23, c.short_circle[1] = 24, c.no_circle[1] = 30;
-  }
-  return c;
-}
-constexpr Codes sphere_codes{.state = 10012,
-                             .sizes = {10000, 1},
-                             .sizes_in_solve = {10000, 10001},
-                             .lengths = {10003, 10004},
-                             .negative_q = 10904,
-                             .transform = 10024,
-                             .short_circle = {10024},
-                             .no_circle = {10030},
-                             .odd = 10202,
-                             .table = 10026,
-                             .no_step = 10015,
-                             .no_scaling = 10016,
-                             .transform_stage = 25,
-                             .system_stage = 26};
-
-constexpr Shape rectangle{.dims = 2, .solved = 1, .codes = plane_codes};
-template <class T>
-constexpr Shape box{
-    .dims = 3, .solved = 2, .transformed = {0, 1}, .codes = box_codes(sizeof(T) == 4)};
-constexpr Shape own_steps{
-    .dims = 3, .solved = 0, .transformed = {2, 1}, .own_steps = true, .codes = box_codes(true)};
-constexpr Shape sector{.dims = 2, .solved = 1, .sphere = true, .codes = sphere_codes};
-constexpr Shape circles{
-    .dims = 2, .solved = 1, .sphere = true, .circles = true, .codes = sphere_codes};
 
 struct Axis {
   int64_t n;  // intervals
@@ -124,6 +61,12 @@ struct AxisTransform {
 struct Places {
   PdeRange tables[2], areas[2], second_areas[2];
 };
+
+// What a commit does: each digit of the caller's `state` is 0, or 9 to leave out a phase.
+struct Phases {
+  bool sets_up, folds, scales;
+};
+constexpr int64_t no_phase = 999;
 
 using Handles = void** [2];
 template <class T>
@@ -172,22 +115,33 @@ struct Problem {
         return fail(codes[d]);
     return true;
   }
-  bool check_sides(bool for_set_up) {
-    if (shape.sphere) return true;
-    const bool box = shape.dims == 3;
-    if ((box || !for_set_up) && static_cast<uint64_t>(params.kind) >= (box ? 64 : 16))
-      return fail(shape.codes.kind);
+  bool check_grid() {
+    return check_sizes(shape.codes.sizes) &&
+           (!shape.circles || params.n[0] % 2 == 0 || fail(shape.codes.odd));
+  }
+  bool check_kind() {
+    return static_cast<uint64_t>(params.kind) < (shape.dims == 3 ? 64 : 16) ||
+           fail(shape.codes.kind);
+  }
+  bool check_sides() {
     for (int i = 0; i < 2 * shape.dims; ++i)
       if (params.sides[i] < dirichlet || params.sides[i] > periodic)
         return fail(shape.codes.sides[i]);
-    for (int d = 0; for_set_up && d < shape.dims; ++d)
+    return true;
+  }
+  bool check_description() {  // the kind of a rectangle is not read here
+    if ((shape.dims == 3 && !check_kind()) || !check_sides()) return false;
+    for (int d = 0; d < shape.dims; ++d)
       if (!axis(d).is_known()) return fail(shape.codes.pairs[d]);
     return true;
   }
 
   void commit(T* f, const Boundary<T>& boundary, const Handles& handles, const T* x_steps);
+  std::optional<Phases> phases() const;
   bool set_up(const Handles& handles);
+  bool measure_again();
   Places places() const;
+  bool make_transforms(const Handles& handles);
   bool make_transform(int i, void** handle);
   bool measure();
   bool write_tables();
@@ -196,12 +150,16 @@ struct Problem {
   struct Weights {
     T value, slope;
   };
-  Weights weights(int d, bool high) const;
+  Weights weights(int side) const;
   void fold(T* f, const Boundary<T>& boundary) const;
+  void add_values(T* f, int side, const T* given) const;
+  void add_slopes(T* f, int side, const T* given) const;
   bool has_places() const;
   bool knows_sides() const;
   void set_known_values(T* f, const Boundary<T>& boundary) const;
 
+  // The place of a side along its axis.
+  int64_t node_of(int side) const { return side % 2 ? axis(side / 2).count - 1 : 0; }
   // op(x, k, i, j) for the nodes x of a side: value k of those given for it, place i along the
   // first of the other axes and j along the second.
   template <class Op>
@@ -216,37 +174,29 @@ struct Problem {
 };
 
 template <class T>
+std::optional<Phases> Problem<T>::phases() const {
+  const int64_t digits[] = {params.state % 10, params.state / 10 % 10, params.state / 100};
+  for (const int64_t digit : digits)
+    if (digit != 0 && digit != 9) return {};
+  return Phases{.sets_up = digits[0] == 0,
+                .folds = digits[1] == 0 && !shape.sphere,
+                .scales = digits[2] == 0 && !shape.own_steps};
+}
+
+template <class T>
 void Problem<T>::commit(T* f, const Boundary<T>& boundary, const Handles& handles,
                         const T* x_steps) {
-  const int64_t skips = params.state;  // 9 in the place of a phase
-  for (int64_t rest = skips; rest; rest /= 10)
-    if (skips > 999 || (rest % 10 != 0 && rest % 10 != 9))
-      return void(fail(shape.codes.state, out_of_order));
-  const bool sets_up = skips % 10 == 0, folds = skips / 10 % 10 == 0 && !shape.sphere,
-             scales = skips / 100 == 0 && !shape.own_steps;
+  const auto phases = this->phases();
+  if (!phases) return void(fail(shape.codes.state, out_of_order));
+  const auto [sets_up, folds, scales] = *phases;
   if (sets_up)
     for (void** const handle : handles)
       if (handle) *handle = nullptr;
-  if (skips != 999) {
-    if (!check_sizes(shape.codes.sizes)) return;
-    if (shape.circles && params.n[0] % 2) return void(fail(shape.codes.odd));
-  }
+  if (params.state != no_phase && !check_grid()) return;
   *status = running;
-  if (sets_up && !set_up(handles)) {
-    for (void** const handle : handles)
-      if (handle) release(handle);
-    return;
-  }
-  if (!sets_up && shape.circles) {  // are measured by every commit
-    const int64_t committed = params.tables[0].first;
-    if (!measure() || !write_tables()) return;
-    if (!committed) params.tables[0].first = 0;
-  }
-  if (scales) {
-    if (!sets_up && !(step[shape.solved] > 0)) return void(fail(shape.codes.no_step));
-    if (!scale_right_side(f)) return;
-  }
-  if (folds && !sets_up && !check_sides(false)) return;
+  if (!(sets_up ? set_up(handles) : measure_again())) return;
+  if (scales && !scale_right_side(f)) return;
+  if (folds && !sets_up && !(check_kind() && check_sides())) return;
   if (shape.own_steps) take_reciprocals(x_steps);
   if (folds) fold(f, boundary);
   end(sets_up && q < 0 ? warned : ok);
@@ -254,11 +204,22 @@ void Problem<T>::commit(T* f, const Boundary<T>& boundary, const Handles& handle
 
 template <class T>
 bool Problem<T>::set_up(const Handles& handles) {
-  if (!check_sides(true) || (!shape.sphere && !measure())) return false;
+  if (!shape.sphere && !(check_description() && measure())) return false;
   if (q < 0) report(shape.codes.negative_q);
-  for (int i = 0; i < shape.dims - 1; ++i)
-    if (!make_transform(i, handles[i])) return false;
-  return (!shape.sphere || measure()) && write_tables();
+  if (make_transforms(handles) && (!shape.sphere || measure()) && write_tables()) return true;
+  for (void** const handle : handles)
+    if (handle) release(handle);
+  return false;
+}
+
+// Whole circles take the lengths anew in every commit. That alone is no set-up.
+template <class T>
+bool Problem<T>::measure_again() {
+  if (!shape.circles) return true;
+  const int64_t committed = params.tables[0].first;
+  if (!measure() || !write_tables()) return false;
+  if (!committed) params.tables[0].first = 0;
+  return true;
 }
 
 // The reals: a table for each transformed axis, or one and the sines of the latitudes; then room
@@ -284,6 +245,13 @@ Places Problem<T>::places() const {
       p.second_areas[i] = {last, last};
   }
   return p;
+}
+
+template <class T>
+bool Problem<T>::make_transforms(const Handles& handles) {
+  for (int i = 0; i < shape.dims - 1; ++i)
+    if (!make_transform(i, handles[i])) return false;
+  return true;
 }
 
 // The integers describe a periodic axis by two transforms of half the length.
@@ -347,6 +315,7 @@ bool Problem<T>::write_tables() {
 
 template <class T>
 bool Problem<T>::scale_right_side(T* f) {
+  if (!(step[shape.solved] > 0)) return fail(shape.codes.no_step);
   if (shape.sphere && step[0] == 0) return fail(shape.codes.no_scaling, no_table);
   const T square = scale() * scale();
   const int64_t row = axis(0).count, rows = axis(1).count * axis(2).count;
@@ -369,7 +338,9 @@ void Problem<T>::take_reciprocals(const T* x_steps) {
 
 // What known values and slopes at a side add to a node that lies beside it or on it.
 template <class T>
-auto Problem<T>::weights(int d, bool high) const -> Weights {
+auto Problem<T>::weights(int side) const -> Weights {
+  const int d = side / 2;
+  const bool high = side % 2;
   const Axis a = axis(d);
   if (shape.own_steps && d == 0) {
     const T* const r = reals + params.reciprocals + (high ? a.n - 1 : 0);
@@ -385,34 +356,37 @@ auto Problem<T>::weights(int d, bool high) const -> Weights {
 // which then count half.
 template <class T>
 void Problem<T>::fold(T* f, const Boundary<T>& boundary) const {
-  const auto for_sides = [&](const auto& op) {
-    for (int d = 0; d < shape.dims; ++d)
-      for (const bool high : {false, true}) {
-        const Axis a = axis(d);
-        op(d, high, high ? a.high : a.low, a.count - 1);
-      }
-  };
-  for_sides([&](int d, bool high, int64_t side, int64_t last) {
-    const T* const given = boundary[2 * d + high];
-    const Weights add = weights(d, high);
-    const int64_t place = high ? last : 0, inner = high ? last - 1 : 1;
-    if (side == dirichlet)
-      for_side(f, d, is_reduced() ? place : inner,
-               [&](T& x, int64_t k, auto...) { x += add.value * given[k]; });
-    if (side != neumann) return;
-    // At the ends of a side, seen along one axis, the mean of two slopes.
-    const bool plane = shape.dims == 2;
-    const int along = plane ? 1 - d : 2;
-    const int64_t end = axis(along).count - 1, next = plane ? 1 : axis(d == 0).count;
-    for_side(f, d, place, [&](T& x, int64_t k, int64_t i, int64_t j) {
-      const int64_t at = plane ? i : j;
-      const bool within = d == along || (at > 0 && at < end);
-      x += add.slope * (given[k] + given[within ? k : at ? k - next : k + next]);
-    });
-  });
-  for_sides([&](int d, bool high, int64_t side, int64_t last) {
-    if (side == neumann || (side == dirichlet && !is_reduced()))
-      for_side(f, d, high ? last : 0, [&](T& x, auto...) { x = side == neumann ? x / 2 : 0; });
+  for (int side = 0; side < 2 * shape.dims; ++side) {
+    if (params.sides[side] == dirichlet) add_values(f, side, boundary[side]);
+    if (params.sides[side] == neumann) add_slopes(f, side, boundary[side]);
+  }
+  for (int side = 0; side < 2 * shape.dims; ++side) {
+    if (params.sides[side] == dirichlet && !is_reduced())
+      for_side(f, side / 2, node_of(side), [](T& x, auto...) { x = 0; });
+    if (params.sides[side] == neumann)
+      for_side(f, side / 2, node_of(side), [](T& x, auto...) { x /= 2; });
+  }
+}
+
+template <class T>
+void Problem<T>::add_values(T* f, int side, const T* given) const {
+  const T weight = weights(side).value;
+  const int64_t beside = is_reduced() ? 0 : side % 2 ? -1 : 1;
+  for_side(f, side / 2, node_of(side) + beside,
+           [=](T& x, int64_t k, auto...) { x += weight * given[k]; });
+}
+
+// At the ends of a side, seen along one axis, the mean of two slopes.
+template <class T>
+void Problem<T>::add_slopes(T* f, int side, const T* given) const {
+  const T weight = weights(side).slope;
+  const bool plane = shape.dims == 2;
+  const int d = side / 2, along = plane ? 1 - d : 2;
+  const int64_t end = axis(along).count - 1, next = plane ? 1 : axis(d == 0).count;
+  for_side(f, d, node_of(side), [=](T& x, int64_t k, int64_t i, int64_t j) {
+    const int64_t at = plane ? i : j;
+    const bool within = d == along || (at > 0 && at < end);
+    x += weight * (given[k] + given[within ? k : at ? k - next : k + next]);
   });
 }
 
@@ -439,10 +413,10 @@ bool Problem<T>::knows_sides() const {
 
 template <class T>
 void Problem<T>::set_known_values(T* f, const Boundary<T>& boundary) const {
-  for (int i = 0; i < 2 * shape.dims; ++i)
-    if (params.sides[i] == dirichlet)
-      for_side(f, i / 2, i % 2 ? axis(i / 2).count - 1 : 0,
-               [&](T& x, int64_t k, auto...) { x = boundary[i][k]; });
+  for (int side = 0; side < 2 * shape.dims; ++side)
+    if (params.sides[side] == dirichlet)
+      for_side(f, side / 2, node_of(side),
+               [given = boundary[side]](T& x, int64_t k, auto...) { x = given[k]; });
 }
 
 }  // namespace qel::pde

@@ -1,3 +1,8 @@
+// Solvers of Poisson and Helmholtz problems. Init describes a problem in the caller's arrays, a
+// commit prepares transforms and the right-hand side (problem.hpp), and a solve goes through
+// `solve` here to Solution (solution.hpp): the lines of all axes but one are transformed
+// (trig.hpp), the systems along that one are solved (stages.hpp), and back.
+
 #include "kernel_api/poisson.hpp"
 #include "pde/solution.hpp"
 

@@ -72,9 +72,10 @@ int64_t write_by_rows(const T* block, T* f, int64_t step, int64_t n) {
   while (k + width <= n) {
     const int64_t m = std::min(stretch, (n - k) / width * width);
     for (int64_t j = 0; j < m; j += width)
-#pragma GCC unroll 2
-      for (int i = 0; i < lines; i += width)
+      EACH(half, 2) {
+        const int i = half * width;
         transpose(block + (k + j) * lines + i, lines, rows + i * stretch + j, stretch);
+      }
     for (int i = 0; i < lines; ++i)
       for (int64_t j = 0; j < m; j += width)
         store(f + i * step + k + j, load<Vec<T>>(rows + i * stretch + j));
@@ -91,8 +92,8 @@ void move_rows(T* f, int64_t step, int64_t count, int64_t n, Group<T>* block) {
   if (!in && count == lines && near_whole_pages<T>(step)) k = write_by_rows(b, f, step, n);
   if (count == lines)
     for (; k + width <= n; k += width)
-#pragma GCC unroll 2
-      for (int i = 0; i < lines; i += width) {
+      EACH(half, 2) {
+        const int i = half * width;
         T* const row = f + i * step + k;
         T* const column = b + k * lines + i;
         in ? transpose(row, step, column, lines) : transpose(column, lines, row, step);

@@ -1,3 +1,7 @@
+// Sine and cosine transforms of a line. A commit keeps a Transform behind the caller's handle. Its
+// `run` goes to Trig (trig.hpp) for types 0 to 3, to Cosine4 (trig4.hpp) for the others; both turn
+// the line into waves that the Fourier transforms find (harmonics.hpp).
+
 #include "pde/trig.hpp"
 
 #include <cmath>
@@ -47,10 +51,6 @@ struct Transform {
   }
 };
 
-void finish(TrigParams* params, int64_t* status, int64_t result) {
-  *status = params->status = result;
-}
-
 template <class T>
 T usual_tolerance(int64_t n) {
   return T(n) * (sizeof(T) == 8 ? T(1e-12) : T(1e-5));
@@ -63,78 +63,76 @@ void init(int64_t n, int64_t type, TrigParams* params, T* reals, int64_t* status
   *status = ok;
 }
 
+// One call for a transform that init has described.
 template <class T>
-void commit(const T* f, void** handle, TrigParams* params, T* reals, int64_t* status) {
-  const int64_t n = params->n, type = params->type;
-  const auto fail = [&](int64_t result, int64_t code, const char* text = "") {
-    report_transform(code, *params, reals, text);
-    finish(params, status, result);
-  };
-  if (params->status != ok) return fail(out_of_order, 0);
-  if (params->prepares) *handle = nullptr;
-  if (n < 2) return fail(wrong, 1);
-  if (type < 0 || type > 5) return fail(wrong, 3);
+struct Call {
+  TrigParams& params;
+  T* const reals;  // one: what counts as 0 at an end that belongs to no wave
+  int64_t* const status;
+  const int64_t n = params.n, type = params.type;
 
-  bool reset = false, large_end = false;
-  const auto warn_if_large = [&](int64_t k, int64_t code) {
-    const T size = std::abs(f[k]);
-    if (!(size > reals[0])) return;
-    large_end = true;
+  void end(int64_t result) { *status = params.status = result; }
+  void report(int64_t code, const char* text = "") const {
+    report_transform(code, params, reals, text);
+  }
+  void fail(int64_t result, int64_t code, const char* text = "") {
+    report(code, text);
+    end(result);
+  }
+  void fail_without_memory() { fail(no_transform, 1001, "there is not enough memory"); }
+
+  bool is_large(T value, int64_t code) const {
+    const T size = std::abs(value);
+    if (!(size > *reals)) return false;
     char text[20];
     std::snprintf(text, sizeof text, "%e", double{size});
-    report_transform(code, *params, reals, text);
-  };
-  if (type == 0 || type == 2 || type == 3) {
-    if (reals[0] < 0) {
-      report_transform(300, *params, reals);
-      reals[0] = usual_tolerance<T>(n);
-      reset = true;
-    }
-    if (!params->bare) {
-      if (type == 0) warn_if_large(0, 302), warn_if_large(n, 303);
-      if (type == 2) warn_if_large(n, 307);
-      if (type == 3) warn_if_large(0, 309);
-    }
+    report(code, text);
+    return true;
   }
-  if (params->threads < 0) {
-    report_transform(308, *params, reals, "1");
-    params->threads = 1;
-    reset = true;
+  bool has_large_end(const T* f) const {
+    if (type == 2) return is_large(f[n], 307);
+    if (type == 3) return is_large(f[0], 309);
+    const bool low = is_large(f[0], 302), high = is_large(f[n], 303);
+    return low || high;
   }
-  if (params->prepares && keep<Transform<T>>(handle, n, type))
-    return fail(no_transform, 1001, "there is not enough memory");
-  finish(params, status, 10 * reset + large_end);
-}
 
-template <class T>
-void transform(dft::Dir dir, T* f, void** handle, TrigParams* params, const T* reals,
-               int64_t* status) {
-  const int64_t n = params->n, type = params->type;
-  const auto fail = [&](int64_t result, int64_t code, const char* text = "") {
-    report_transform(code, *params, reals, text);
-    finish(params, status, result);
-  };
-  if (params->status != ok) return fail(out_of_order, 5);
-  if (type < 0 || type > 5) return fail(wrong, 3);
-  const bool forward = dir == dft::Dir::forward;
-  if (forward && n == 0) return fail(out_of_order, 6);
-  if (n < 2) return fail(wrong, 1);
-  if (!*handle) return fail(out_of_order, 5);
-  const auto& made = kept_in<Transform<T>>(*handle);
-  if (made.n != n || made.type != type) return fail(out_of_order, 5);
-  // Several threads of the caller may share a transform.
-  const bool shared = params->threads > 1;
-  const core::Work<char> own(shared ? made.work_bytes() : 0, 64);
-  if (shared && !own.data) return fail(no_transform, 1001, "there is not enough memory");
-  const T factor = params->bare ? 1 : forward ? 1 / T(n) : T(.5);
-  made.run(dir, f, factor, params->bare, shared ? own.data : made.work);
-  finish(params, status, ok);
-}
+  void commit(const T* f, void** handle) {
+    if (params.status != ok) return fail(out_of_order, 0);
+    if (params.prepares) *handle = nullptr;
+    if (n < 2) return fail(wrong, 1);
+    if (type < 0 || type > 5) return fail(wrong, 3);
+
+    const bool has_ends = type == 0 || type == 2 || type == 3;
+    const bool no_tolerance = has_ends && *reals < 0, no_threads = params.threads < 0;
+    if (no_tolerance) report(300), *reals = usual_tolerance<T>(n);
+    const bool large_end = has_ends && !params.bare && has_large_end(f);
+    if (no_threads) report(308, "1"), params.threads = 1;
+    if (params.prepares && keep<Transform<T>>(handle, n, type)) return fail_without_memory();
+    end(10 * (no_tolerance || no_threads) + large_end);
+  }
+
+  void transform(dft::Dir dir, T* f, void** handle) {
+    if (params.status != ok) return fail(out_of_order, 5);
+    if (type < 0 || type > 5) return fail(wrong, 3);
+    const bool forward = dir == dft::Dir::forward;
+    if (forward && n == 0) return fail(out_of_order, 6);
+    if (n < 2) return fail(wrong, 1);
+    if (!*handle) return fail(out_of_order, 5);
+    const auto& made = kept_in<Transform<T>>(*handle);
+    if (made.n != n || made.type != type) return fail(out_of_order, 5);
+    // Several threads of the caller may share a transform.
+    const bool shared = params.threads > 1;
+    const core::Work<char> own(shared ? made.work_bytes() : 0, 64);
+    if (shared && !own.data) return fail_without_memory();
+    const T factor = params.bare ? 1 : forward ? 1 / T(n) : T(.5);
+    made.run(dir, f, factor, params.bare, shared ? own.data : made.work);
+    end(ok);
+  }
+};
 
 void free(void** handle, TrigParams* params, int64_t* status) {
-  params->status = running;
   release(handle);
-  finish(params, status, ok);
+  *status = params->status = ok;
 }
 
 }  // namespace
@@ -150,15 +148,15 @@ using namespace qel;
   }                                                                                           \
   QEL_EXPORT void qel_pdett_avx2##s##commit_trig_transform(                                   \
       T* f, void** handle, TrigParams* params, T* reals, int64_t* status) {                   \
-    pde::commit(f, handle, params, reals, status);                                            \
+    pde::Call<T>{*params, reals, status}.commit(f, handle);                                   \
   }                                                                                           \
   QEL_EXPORT void qel_pdett_avx2##s##forward_trig_transform(                                  \
       T* f, void** handle, TrigParams* params, T* reals, int64_t* status) {                   \
-    pde::transform(dft::Dir::forward, f, handle, params, reals, status);                      \
+    pde::Call<T>{*params, reals, status}.transform(dft::Dir::forward, f, handle);             \
   }                                                                                           \
   QEL_EXPORT void qel_pdett_avx2##s##backward_trig_transform(                                 \
       T* f, void** handle, TrigParams* params, T* reals, int64_t* status) {                   \
-    pde::transform(dft::Dir::backward, f, handle, params, reals, status);                     \
+    pde::Call<T>{*params, reals, status}.transform(dft::Dir::backward, f, handle);            \
   }
 ENTRIES(_s_, float)
 ENTRIES(_d_, double)

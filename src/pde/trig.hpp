@@ -22,6 +22,13 @@ enum class Kind { sine1, cosine1, cosine2, sine2, periodic };
 
 // Made once and only read: any number of threads may use it, each with `work_bytes` of its own,
 // aligned to 64.
+//
+// cosine2 and cosine3 turn a line into waves that the DFT finds, and sine2 reads theirs backwards.
+// For sine1 and cosine1 the even results are waves too, the odd ones sums of waves. As sums gather
+// errors, there are three ways to them:
+//   halve  the odd results are waves of half the length, the even ones the same transform of it
+//   split  an odd length of one line: even and odd results are waves of that length
+//   sums   from the first odd result on, or in one line from knots: odd results found before
 template <class V>
 class Trig {
  public:
@@ -29,13 +36,8 @@ class Trig {
 
   dft::Status make(Kind kind, int64_t n, dft::Memory& memory) {
     const bool first_kind = kind == Kind::sine1 || kind == Kind::cosine1;
-    while (first_kind && n > (halvings_ ? 100 : 200)) {
-      if (one_line && n % 4 == 2) apart_ = distance_of_knots(n / 2);
-      if (apart_ || n % (one_line ? 2 : 4)) break;
-      n /= 2, ++halvings_;
-    }
+    if (first_kind) n = choose_ways(n);
     kind_ = kind, n_ = n;
-    splits_ = one_line && first_kind && n % 2 && n > 100;
     const int64_t circle = first_kind ? 2 * n : 4 * n;
     Turn* const turns = memory.take<Turn>(n / 2 + 1);
     halves_ = memory.take<Trig>(halvings_);
@@ -101,9 +103,20 @@ class Trig {
   }
 
  private:
-  // Running sums err by the root of their length. So the odd results of a long line are taken from
-  // waves of half the length, and the even ones are the same transform of half the length. Short
-  // lines would lose more time than digits.
+  // Returns what is left of the length. Sums err by the root of their number, but short lines would
+  // lose more time than digits.
+  int64_t choose_ways(int64_t n) {
+    while (n > (halvings_ ? 100 : 200)) {
+      // Where halving could go on, it takes more time than knots in short lines of floats only.
+      if (one_line && (n % 4 == 2 || (n % 4 == 0 && sizeof(T) == 4 && n < 5000)))
+        apart_ = distance_of_knots(n / 2);
+      if (apart_ || n % (one_line ? 2 : 4)) break;
+      n /= 2, ++halvings_;
+    }
+    splits_ = one_line && n % 2 && n > 100;
+    return n;
+  }
+
   template <class In, class Out>
   void either_way(void* work, const In& in, const Out& out) const {
     if (!halvings_) return sums(work, in, out);
@@ -180,10 +193,10 @@ class Trig {
   }
   size_t both_bytes() const { return whole_lines(n_ * sizeof(C)); }
 
-  // With n / 2 odd, and apart_ one of its factors, every apart_-th odd result comes from a short
-  // transform of folded values. Sums begin at these knots, and run half way to the next.
+  // With apart_ an odd factor of n / 2, every apart_-th odd result comes from a short transform of
+  // folded values. Sums begin at these knots, and run half way to the next.
   static int64_t distance_of_knots(int64_t half) {
-    for (const int64_t apart : {9, 7, 5, 11, 13, 3})  // by digits and time
+    for (const int64_t apart : {9, 7, 5, 11, 13, 3, 17, 19, 23, 29, 31})  // by digits and time
       if (half % apart == 0) return apart;
     return 0;
   }
@@ -398,7 +411,7 @@ class Trig {
   using C = typename Harmonics<V>::C;
   Kind kind_;
   int64_t n_;  // after the halvings
-  bool splits_;
+  bool splits_ = false;
   dft::Line<C> both_;
   const Turn* turns_;
   Harmonics<V> harmonics_;

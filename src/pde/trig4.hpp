@@ -44,8 +44,10 @@ class Cosine4 {
     C* const z = static_cast<C*>(work);
     const C* const turns = turns_;
     const int64_t half = n_ / 2;
+#pragma GCC ivdep  // all values are taken before results are written
     for (int64_t j = 0; j < half; ++j) z[j] = mul(turns[j], C{in(2 * j), in(2 * (half - j) - 1)});
     half_.row(dft::Dir::forward, z, z, 1, static_cast<char*>(work) + values_bytes());
+#pragma GCC ivdep
     for (int64_t k = 0; k < half; ++k) {
       const C y = mul(turns[k], z[k]);
       out(2 * k, 2 * y.re), out(2 * (half - k) - 1, -2 * y.im);

@@ -1,5 +1,9 @@
-// Additions. C may be an operand: where that operand lies as C does, every element is read before
-// it is written; else the sum is formed elsewhere.
+// Additions. `add_terms` goes to the kernel (add.hpp), by way of the core library for large sums,
+// which shares them among threads and comes back through the _seq forms. C may be an operand: where
+// that operand lies as C does, every element is read before it is written; else the sum is formed
+// elsewhere.
+
+#include <utility>
 
 #include "core_api/memory.hpp"
 #include "core_api/trans.hpp"
@@ -12,10 +16,39 @@ using namespace qel::trans;
 
 namespace {
 
-// Any ordering but 'C' is read as 'R' here.
-Lines result_lines(char ordering, size_t rows, size_t cols) {
-  return *lines_of(same_letter(ordering, 'C') ? 'C' : 'R', rows, cols);
-}
+// What is added, and where to, as the caller says it.
+template <class T>
+struct Given {
+  char trans;
+  T factor;
+  const T* x;
+  size_t ld;
+
+  Term<T> term(Op op) const { return {op, factor, x, ld}; }
+};
+template <class T>
+struct Sum {
+  char ordering;
+  size_t rows, cols;
+  T* c;
+  size_t ldc;
+
+  // Any ordering but 'C' is read as 'R' here.
+  Lines shape() const { return *lines_of(same_letter(ordering, 'C') ? 'C' : 'R', rows, cols); }
+};
+
+// Names by type.
+template <class T>
+struct Routines;
+#define ROUTINES(p, T)                                                           \
+  template <>                                                                    \
+  struct Routines<T> {                                                           \
+    static constexpr char name[] = "qel_" #p "omatadd";                          \
+    static constexpr auto copy = qel_trans_avx2_qel_##p##omatcopy;               \
+    static constexpr auto copy_in_place = qel_trans_avx2_qel_##p##imatcopy;      \
+    static constexpr auto add_on_threads = core::qel_trans_qel_##p##omatadd_par; \
+  };
+QEL_FOR_SDCZ(ROUTINES)
 
 // Which product is rounded before the fused addition is part of a real result.
 template <class T>
@@ -34,7 +67,7 @@ bool is_displaced(const Term<T>& term, const T* c, size_t ldc) {
 // `a` is C, displaced or not. Without memory for the sum, op(A) is brought into place first; that
 // needs B to be another matrix, or the same operand again.
 template <class T>
-void add_displaced(const char* routine, Lines shape, Term<T> a, Term<T> b, T* c, size_t ldc) {
+void add_displaced(Lines shape, Term<T> a, Term<T> b, T* c, size_t ldc) {
   const auto [m, n] = shape;
   T* const sum = static_cast<T*>(core::qel_serv_malloc(m * n * sizeof(T), 64));
   if (sum) {
@@ -45,56 +78,61 @@ void add_displaced(const char* routine, Lines shape, Term<T> a, Term<T> b, T* c,
   }
   const bool twice = b.x == c;
   if (twice && (a.op != b.op || a.ld != b.ld)) {
-    core::qel_serv_check_ptr_and_warn(sum, routine);
+    core::qel_serv_check_ptr_and_warn(sum, Routines<T>::name);
     return;
   }
   const Lines source = is_transposed(a.op) ? Lines{n, m} : shape;
-  const char letter = a.op == Op::none        ? 'N'
-                      : a.op == Op::conjugate ? 'R'
-                      : a.op == Op::transpose ? 'T'
-                                              : 'C';
-  copy_in_place('R', letter, source.count, source.length, T{1}, c, a.ld, ldc);
+  copy_in_place(a.op, source, T{1}, c, a.ld, ldc);
   a = {Op::none, a.factor, c, ldc};
   add(shape, a, twice ? Term<T>{Op::none, b.factor, c, ldc} : b, c, ldc);
 }
 
+// The other factor is 0. Copies take the shape of their source.
+template <class T>
+void copy_term(Given<T> term, Sum<T> sum) {
+  const auto [trans, factor, x, ld] = term;
+  const bool exchanged = same_letter(trans, 'T') || same_letter(trans, 'C');
+  const size_t m = exchanged ? sum.cols : sum.rows, n = exchanged ? sum.rows : sum.cols;
+  if (x == sum.c)
+    Routines<T>::copy_in_place(sum.ordering, trans, m, n, factor, sum.c, ld, sum.ldc);
+  else
+    Routines<T>::copy(sum.ordering, trans, m, n, factor, x, ld, sum.c, sum.ldc);
+}
+
+template <class T>
+void add_terms(Given<T> a, Given<T> b, Sum<T> sum) {
+  const auto [ordering, rows, cols, c, ldc] = sum;
+  if (rows == 0 || cols == 0) return;
+  if (c == b.x && c != a.x) std::swap(a, b);  // C's own term comes first
+  if (is_zero(a.factor)) return copy_term(b, sum);
+  if (is_zero(b.factor)) return copy_term(a, sum);
+  const auto opa = op_of(a.trans), opb = op_of(b.trans);
+  if (!opa || !opb) return;
+  const Term<T> first = a.term(*opa), second = b.term(*opb);
+  if (is_displaced(first, c, ldc) || is_displaced(second, c, ldc))
+    add_displaced(sum.shape(), first, second, c, ldc);
+  else if (is_shared(rows, cols, 131072 / sizeof(T)))
+    Routines<T>::add_on_threads(ordering, a.trans, b.trans, rows, cols, a.factor, a.x, a.ld,
+                                b.factor, b.x, b.ld, c, ldc);
+  else
+    add_in_order(sum.shape(), first, second, c, ldc);
+}
+
+template <class T>
+void add_on_this_thread(Given<T> a, Given<T> b, Sum<T> sum) {
+  const auto opa = op_of(a.trans), opb = op_of(b.trans);
+  if (sum.rows && sum.cols && opa && opb)
+    add_in_order(sum.shape(), a.term(*opa), b.term(*opb), sum.c, sum.ldc);
+}
+
 }  // namespace
 
-// The remaining term alone, in place when it is C; copies take the shape of their source.
-#define COPY_TERM(p, trans, factor, x, ldx)                                                       \
-  {                                                                                               \
-    const bool exchanged = same_letter(trans, 'T') || same_letter(trans, 'C');                    \
-    const size_t m = exchanged ? cols : rows, n = exchanged ? rows : cols;                        \
-    return x == c                                                                                 \
-               ? qel_trans_avx2_qel_##p##imatcopy(ordering, trans, m, n, factor, c, ldx, ldc)     \
-               : qel_trans_avx2_qel_##p##omatcopy(ordering, trans, m, n, factor, x, ldx, c, ldc); \
-  }
-
-#define ADD(p, T)                                                                                \
-  QEL_EXPORT void qel_trans_avx2_qel_##p##omatadd_seq(QEL_OMATADD(T)) {                          \
-    const auto opa = op_of(transa), opb = op_of(transb);                                         \
-    if (rows == 0 || cols == 0 || !opa || !opb) return;                                          \
-    add_in_order<T>(result_lines(ordering, rows, cols), {*opa, alpha, a, lda},                   \
-                    {*opb, beta, b, ldb}, c, ldc);                                               \
-  }                                                                                              \
-  QEL_EXPORT void qel_trans_avx2_qel_##p##omatadd(QEL_OMATADD(T)) {                              \
-    if (rows == 0 || cols == 0) return;                                                          \
-    if (c == b && c != a) /* C's own term comes first */                                         \
-      return qel_trans_avx2_qel_##p##omatadd(ordering, transb, transa, rows, cols, beta, b, ldb, \
-                                             alpha, a, lda, c, ldc);                             \
-    if (is_zero(alpha)) COPY_TERM(p, transb, beta, b, ldb)                                       \
-    if (is_zero(beta)) COPY_TERM(p, transa, alpha, a, lda)                                       \
-    const auto opa = op_of(transa), opb = op_of(transb);                                         \
-    if (!opa || !opb) return;                                                                    \
-    const Term<T> first{*opa, alpha, a, lda}, second{*opb, beta, b, ldb};                        \
-    if (is_displaced(first, c, ldc) || is_displaced(second, c, ldc))                             \
-      add_displaced("qel_" #p "omatadd", result_lines(ordering, rows, cols), first, second, c,   \
-                    ldc);                                                                        \
-    else if (is_shared(rows, cols, 131072 / sizeof(T)))                                          \
-      core::qel_trans_qel_##p##omatadd_par(ordering, transa, transb, rows, cols, alpha, a, lda,  \
-                                           beta, b, ldb, c, ldc);                                \
-    else                                                                                         \
-      qel_trans_avx2_qel_##p##omatadd_seq(ordering, transa, transb, rows, cols, alpha, a, lda,   \
-                                          beta, b, ldb, c, ldc);                                 \
+#define ADD(p, T)                                                                                  \
+  QEL_EXPORT void qel_trans_avx2_qel_##p##omatadd_seq(QEL_OMATADD(T)) {                            \
+    add_on_this_thread<T>({transa, alpha, a, lda}, {transb, beta, b, ldb},                         \
+                          {ordering, rows, cols, c, ldc});                                         \
+  }                                                                                                \
+  QEL_EXPORT void qel_trans_avx2_qel_##p##omatadd(QEL_OMATADD(T)) {                                \
+    add_terms<T>({transa, alpha, a, lda}, {transb, beta, b, ldb}, {ordering, rows, cols, c, ldc}); \
   }
 QEL_FOR_SDCZ(ADD)

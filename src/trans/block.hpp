@@ -66,7 +66,6 @@ struct Block {
     EACH(i, rows)
       EACH(j, columns) {
         load_transposed(a + i * lanes * lda + j * lanes, lda, tile[j][i]);
-#pragma GCC unroll 16
         for (auto& x : tile[j][i]) x = map(x);
       }
   }

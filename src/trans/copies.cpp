@@ -23,6 +23,18 @@ bool is_shared_square(char trans, size_t rows, size_t cols, T alpha, size_t lda,
   return transposed && rows == cols && lda == ldb && lda >= rows && rows >= 257 && is_one(alpha);
 }
 
+// Squares whose layout does not depend on the ordering do not look at its letter.
+template <class T>
+void copy_in_place(char ordering, char trans, size_t rows, size_t cols, T alpha, T* ab, size_t lda,
+                   size_t ldb) {
+  const auto op = op_of(trans);
+  if (!op || rows == 0 || cols == 0) return;
+  const bool moved = is_transposed(*op) && !(Complex<T> && is_conjugated(*op)),
+             any_ordering = rows == cols && lda == ldb && (moved || lda == rows);
+  const auto shape = lines_of(any_ordering ? 'C' : ordering, rows, cols);
+  if (shape) trans::copy_in_place(*op, *shape, alpha, ab, lda, ldb);
+}
+
 }  // namespace
 
 #define COPY(p, T)                                                                                \

@@ -61,7 +61,8 @@ void transpose_blocks(Lines shape, Map map, const T* a, size_t lda, T* b, size_t
       is_aligned(b) && ldb * sizeof(T) % cache_line == 0 ? until_line(b) % height : 0;
   const bool streamed = m * n * sizeof(T) > cached_result && tiles == 2 && is_aligned(b) &&
                         ldb * sizeof(T) % cache_line == 0;
-  const auto write_panel = [&]<bool around_caches>(size_t line, size_t begin) {
+  const auto write_panel = [&](size_t line, size_t begin, auto around_caches)
+      __attribute__((always_inline)) {
     for (size_t j = begin; j < std::min(n, begin + in_turn); j += width) {
       const size_t element = std::min(j, n - width);
       Tiles block;
@@ -73,9 +74,9 @@ void transpose_blocks(Lines shape, Map map, const T* a, size_t lda, T* b, size_t
     for (size_t i = 0; i < m; i = i == 0 && head ? head : i + height) {
       const size_t line = std::min(i, m - height);
       if (streamed && line % height == head)
-        write_panel.template operator()<true>(line, j);
+        write_panel(line, j, Constant<true>{});
       else
-        write_panel.template operator()<false>(line, j);
+        write_panel(line, j, Constant<false>{});
     }
   if (streamed) _mm_sfence();
 }

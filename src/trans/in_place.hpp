@@ -105,27 +105,20 @@ void transpose_in_place(Lines shape, Map map, T* ab, size_t lda, size_t ldb) {
   }
 }
 
-// Everything multiplies but the square transposition with alpha = 1. Squares whose layout does not
-// depend on the ordering do not look at its letter. A leading dimension that is too short for its
-// lines would lead out of the matrix; such a transposition does nothing.
+// Everything multiplies but the square transposition with alpha = 1. A leading dimension that is
+// too short for its lines would lead out of the matrix; such a transposition does nothing.
 template <class T>
-void copy_in_place(char ordering, char trans, size_t rows, size_t cols, T alpha, T* ab, size_t lda,
-                   size_t ldb) {
-  const auto op = op_of(trans);
-  if (!op || rows == 0 || cols == 0) return;
-  const bool conjugated = Complex<T> && is_conjugated(*op), transposed = is_transposed(*op);
-  const bool square = rows == cols && lda == ldb;
-  const bool any_ordering = square && ((transposed && !conjugated) || lda == rows);
-  const auto shape = lines_of(any_ordering ? 'C' : ordering, rows, cols);
-  if (!shape || (transposed && (lda < shape->length || ldb < shape->count))) return;
+void copy_in_place(Op op, Lines shape, T alpha, T* ab, size_t lda, size_t ldb) {
+  const bool transposed = is_transposed(op);
+  if (transposed && (lda < shape.length || ldb < shape.count)) return;
   const auto run = [&](auto map) {
-    transposed ? transpose_in_place(*shape, map, ab, lda, ldb)
-               : relayout_lines(*shape, map, ab, lda, ldb);
+    transposed ? transpose_in_place(shape, map, ab, lda, ldb)
+               : relayout_lines(shape, map, ab, lda, ldb);
   };
-  if (conjugated)
+  if (Complex<T> && is_conjugated(op))
     run(ScaleConjugate<T>{alpha});
-  else if (transposed && square && is_one(alpha))
-    transpose_square(rows, Keep{}, ab, lda);
+  else if (transposed && shape.count == shape.length && lda == ldb && is_one(alpha))
+    transpose_square(shape.count, Keep{}, ab, lda);
   else
     run(Scale<T>{alpha});
 }

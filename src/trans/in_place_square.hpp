@@ -17,10 +17,8 @@ template <class T, class Map>
   Block<T, 2, 2> x;
   x.read_transposed(map, a, ld);
   if (a != b)
-#pragma GCC unroll 2
-    for (size_t j = 0; j < 2; ++j)
-#pragma GCC unroll 2
-      for (size_t i = 0; i < 2; ++i) {
+    EACH(j, 2)
+      EACH(i, 2) {
         Block<T, 1, 1> y;
         y.read_transposed(map, b + (i * ld + j) * lanes, ld);
         y.write(a + (j * ld + i) * lanes, ld);

@@ -1,3 +1,7 @@
+// Products in extended precision. An export collects its arguments in a Call; the routine of its
+// name checks them, describes op(A) and says which steps follow the sums; the loops are in
+// matvec.hpp, in one of the arithmetics of arithmetic.hpp.
+
 #include "kernel_api/xblas.hpp"
 
 #include <string_view>
@@ -121,20 +125,17 @@ void hemv(const Call<T, vectors>& call, int32_t uplo, int64_t n) {
 
 using namespace qel::xblas;
 
-#define ONE \
-  { x }
-#define TWO \
-  { head_x, tail_x }
-#define CALL(T, count, text, lda_position, X) \
-  Call<T, count> { text, lda_position, *alpha, a, *lda, X, *incx, *beta, y, *incy, *prec }
-
 // Two names break the pattern of the texts.
-#define EXPORT(p, T, name, ending, ARGUMENTS, lda_position, ...)                   \
-  QEL_EXPORT void qel_xblas_avx2_blas_##p##name##_x(ARGUMENTS(T, QEL_XBLAS_X)) {   \
-    name(CALL(T, 1, "BLAS_" #p #name ending, lda_position, ONE), __VA_ARGS__);     \
-  }                                                                                \
-  QEL_EXPORT void qel_xblas_avx2_blas_##p##name##2_x(ARGUMENTS(T, QEL_XBLAS_X2)) { \
-    name(CALL(T, 2, "BLAS_" #p #name "2_x", lda_position, TWO), __VA_ARGS__);      \
+#define EXPORT(p, T, name, ending, ARGUMENTS, lda_position, ...)                                 \
+  QEL_EXPORT void qel_xblas_avx2_blas_##p##name##_x(ARGUMENTS(T, QEL_XBLAS_X)) {                 \
+    const Call<T, 1> call("BLAS_" #p #name ending, lda_position, *alpha, a, *lda, std::array{x}, \
+                          *incx, *beta, y, *incy, *prec);                                        \
+    name(call, __VA_ARGS__);                                                                     \
+  }                                                                                              \
+  QEL_EXPORT void qel_xblas_avx2_blas_##p##name##2_x(ARGUMENTS(T, QEL_XBLAS_X2)) {               \
+    const Call<T, 2> call("BLAS_" #p #name "2_x", lda_position, *alpha, a, *lda,                 \
+                          std::array{head_x, tail_x}, *incx, *beta, y, *incy, *prec);            \
+    name(call, __VA_ARGS__);                                                                     \
   }
 #define ALL(p, T)                                                       \
   EXPORT(p, T, gemv, "_x", QEL_XBLAS_GEMV, 7, *trans, *m, *n)           \

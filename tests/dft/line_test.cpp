@@ -141,8 +141,8 @@ void expect_all_accurate(int64_t n) {
 }
 
 std::vector<int64_t> lengths() {
-  std::vector<int64_t> all{77,   89,   178,  96,   97,   101,   168,   999,
-                           1000, 1009, 1024, 2187, 4099, 16384, 65536, 1 << 18};
+  std::vector<int64_t> all{77,   89,   178,  96,   97,   101,  168,   375,   411,    999,
+                           1001, 1000, 1009, 1024, 2187, 4099, 16384, 65536, 1 << 18};
   for (int64_t n = 1; n <= 70; ++n) all.push_back(n);
   return all;
 }
@@ -213,7 +213,8 @@ void expect_equal_bits(int64_t n) {
 }
 
 TYPED_TEST(Lines, HaveTheSameBitsEverywhere) {
-  for (const int64_t n : {1, 2, 7, 8, 15, 16, 30, 64, 97, 105, 168, 512, 1024, 1009, 8192, 32768}) {
+  for (const int64_t n :
+       {1, 2, 7, 8, 15, 16, 30, 64, 97, 105, 168, 375, 512, 1024, 1009, 8192, 32768}) {
     expect_equal_bits<TypeParam, forward>(n);
     expect_equal_bits<TypeParam, backward>(n);
     expect_equal_bits<TypeParam, real_forward>(n);
@@ -235,7 +236,7 @@ TYPED_TEST(Lines, AreNotMadeWithoutMemoryOrLength) {
     EXPECT_EQ(made(n, RealLine<TypeParam>{}), no_memory);
   }
   const int64_t before = qel_core_live_blocks();
-  for (const int64_t n : {16, 15, 1000, 8192, 1009, 2018}) {
+  for (const int64_t n : {16, 15, 375, 1000, 8192, 1009, 2018}) {
     const auto expect_refusals = [&](auto line) {
       Status status = no_memory;
       int64_t refused = 0;

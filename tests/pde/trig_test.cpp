@@ -73,7 +73,7 @@ double limit(int64_t type, int64_t n) { return type > 1 ? 4 : n > 255 ? 6 : 2 + 
 constexpr int64_t lengths[] = {2, 3, 4, 5, 16, 17, 200, 255, 1024};
 // Types 0 and 1 take other ways when one line has an odd length, twice an odd one with a small
 // factor or without, and multiples of these.
-constexpr int64_t long_lengths[] = {270, 274, 450, 962, 1002, 9996, 9999};
+constexpr int64_t long_lengths[] = {270, 274, 450, 962, 1000, 1002, 9996, 9999};
 
 // The exports of one precision. Each has two names.
 template <class T>
@@ -96,7 +96,7 @@ TYPED_TEST_SUITE(Transforms, test::RealPrecisions);
 TYPED_TEST(Transforms, OfOneLineAreTheirSums) {
   using T = TypeParam;
   test::Random random;
-  const auto check = [&](int64_t type, int64_t n) {
+  const auto check = [&](int64_t type, int64_t n, double most) {
     SCOPED_TRACE(testing::Message() << "type " << type << ", n " << n);
     const Sums& s = sums[type];
     TrigParams params;
@@ -116,15 +116,17 @@ TYPED_TEST(Transforms, OfOneLineAreTheirSums) {
       EXPECT_LE(error<T>(
                     s, forward, n, factor, [&](int64_t j) { return before[j]; },
                     [&](int64_t k) { return f[k]; }),
-                limit(type, n));
+                most);
     }
     qel_pdett_avx2__free_trig_transform(&handle, &params, &status);
     EXPECT_EQ(status, 0);
   };
   for (int64_t type = 0; type < 6; ++type)
-    for (const int64_t n : lengths) check(type, n);
-  for (const int64_t type : {0, 1})
-    for (const int64_t n : long_lengths) check(type, n);
+    for (const int64_t n : lengths) check(type, n, limit(type, n));
+  for (const int64_t type : {0, 1}) {
+    for (const int64_t n : long_lengths) check(type, n, limit(type, n));
+    check(type, 2294, 8);  // each sum has up to 15 waves
+  }
 }
 
 TYPED_TEST(Transforms, OfNeighbouringLinesAreTheirSums) {

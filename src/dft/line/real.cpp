@@ -1,16 +1,18 @@
 #include <new>
 
 #include "dft/line/engine.hpp"
+#include "dft/line/odd_line.hpp"
 
 namespace qel::dft {
 
 // Beyond the shortest lines, an even number of reals is transformed as half as many complex values,
-// an odd one with zeros for imaginary parts.
+// an odd one by way of shorter lines, or with zeros for imaginary parts.
 template <class C>
 struct RealEngine {
   Tiny<Real<C>, C> tiny_forward;
   Tiny<C, Real<C>> tiny_backward;
   std::optional<PrimeLine<Real<C>>> prime_line;
+  std::optional<OddLine<C>> odd_line;
   Line<C> line;
   const C* factors;  // for even lengths: -i/2 exp(-2 pi i k / n), k = 0 .. n / 4
 };
@@ -42,15 +44,6 @@ V join_ends(V first, V last) {
 }
 
 // ---- one line ----
-
-template <class C, int N>
-Vec<C, N> reversed(Vec<C, N> x) {
-  using Native = typename Vec<C, N>::Native;
-  if constexpr (sizeof x == 16)
-    return {(Native)_mm_permute_pd((__m128d)x.v, 1)};
-  else
-    return {(Native)_mm256_permute4x64_pd((__m256d)x.v, N == 2 ? 0x4e : 0x1b)};
-}
 
 template <class C, class Change>
 void change_pairs(int64_t m, const C* in, C* out, const C* factors, const Change& change) {
@@ -126,6 +119,7 @@ void by_blocks(const Line<C>& line, Dir dir, int64_t lines, Real<C> scale, C* wo
 template <class C>
 size_t RealLine<C>::row_bytes() const {
   if (engine->tiny_forward || engine->prime_line) return 0;
+  if (engine->odd_line) return engine->odd_line->work_bytes();
   return engine->line.engine->row_bytes() + (n % 2 ? round_up(n, 8) * sizeof(C) : 0);
 }
 
@@ -133,6 +127,7 @@ template <class C>
 void RealLine<C>::forward_row(const Real<C>* in, C* out, Real<C> scale, void* work) const {
   if (engine->tiny_forward) return engine->tiny_forward.row(in, out, scale);
   if (engine->prime_line) return engine->prime_line->forward(in, out, scale);
+  if (engine->odd_line) return engine->odd_line->forward(in, out, scale, static_cast<C*>(work));
   const Line<C>& line = engine->line;
   const int64_t m = n / 2;
   if (n % 2 == 0) {
@@ -152,6 +147,7 @@ template <class C>
 void RealLine<C>::backward_row(const C* in, Real<C>* out, Real<C> scale, void* work) const {
   if (engine->tiny_backward) return engine->tiny_backward.row(in, out, scale);
   if (engine->prime_line) return engine->prime_line->backward(in, out, scale);
+  if (engine->odd_line) return engine->odd_line->backward(in, out, scale, static_cast<C*>(work));
   const Line<C>& line = engine->line;
   const int64_t m = n / 2;
   if (n % 2 == 0) {
@@ -230,7 +226,8 @@ void RealLine<C>::backward_columns(int64_t lines, const C* in, int64_t is, Real<
     by_blocks(
         engine->line, Dir::backward, lines, scale, static_cast<C*>(work), m / 2 + 1,
         [=](int64_t k, int64_t l, int64_t left, C* z) {
-          V a = load_count<V>(in + k * is + l, left), b = load_count<V>(in + (m - k) * is + l, left);
+          V a = load_count<V>(in + k * is + l, left),
+            b = load_count<V>(in + (m - k) * is + l, left);
           if (k == 0) return store(z, join_ends(a, b));
           join_pair(a, b, splat<V>(factors[k]));
           store(z + k * pitch, a), store(z + (m - k) * pitch, b);
@@ -271,6 +268,11 @@ Status RealLine<C>::make(int64_t length, Memory& memory, bool spares_work) {
     const Roots<C> roots(n);
     if (!roots.usable()) return no_memory;
     if (const Status status = engine->prime_line.emplace().make(roots, memory)) return status;
+  }
+  if (OddLine<C>::factor(n)) {
+    const Roots<C> roots(n);
+    if (!roots.usable()) return no_memory;
+    if (const Status status = engine->odd_line.emplace().make(n, roots, memory)) return status;
   }
   if (even) {
     const Roots<C> roots(n);

@@ -1,0 +1,162 @@
+#pragma once
+
+// One line of an odd number of reals, n = p * m. Every p-th element belongs to one of p lines; two
+// neighbours of them travel as the parts of a complex line, the last one with zeros.
+
+#include "dft/line/roots.hpp"
+#include "dft/line/stage.hpp"
+
+namespace qel::dft {
+
+// The lanes of a vector of complex elements, the last one first.
+template <class C, int N>
+Vec<C, N> reversed(Vec<C, N> x) {
+  using Native = typename Vec<C, N>::Native;
+  if constexpr (sizeof x == 16)
+    return {(Native)_mm_permute_pd((__m128d)x.v, 1)};
+  else
+    return {(Native)_mm256_permute4x64_pd((__m256d)x.v, N == 2 ? 0x4e : 0x1b)};
+}
+
+template <class C>
+class OddLine {
+  using R = Real<C>;
+  using V = Vec<C>;
+  static constexpr int L = V::lanes;
+  static constexpr int64_t shortest = sizeof(C) == 16 ? 160 : 270;  // that gains
+
+ public:
+  // p, or 0 for lengths that others serve.
+  static int factor(int64_t n) {
+    for (const int p : {7, 9, 5, 3})  // by time
+      if (n % 2 && n % p == 0 && n >= shortest) return p;
+    return 0;
+  }
+
+  Status make(int64_t n, const Roots<C>& roots, Memory& memory) {
+    p_ = factor(n), m_ = n / p_, half_ = m_ / 2;
+    C* const turns = memory.take<C>(p_ * (half_ + 1));
+    if (!turns) return no_memory;
+    for (int r = 0; r < p_; ++r)
+      for (int64_t k = 0; k <= half_; ++k) {
+        const C root = roots(r * k);
+        turns[r * (half_ + 1) + k] =
+            r % 2 ? C{root.im / 2, -root.re / 2} : C{root.re / 2, root.im / 2};
+      }
+    turns_ = turns;
+    return make_line(m_, memory, &line_);
+  }
+  size_t work_bytes() const { return lines() * pitch() * sizeof(C) + line_.row_bytes(); }
+
+  void forward(const R* in, C* out, R scale, C* work) const {
+    for (int s = 0; s < lines(); ++s) {
+      C* const z = work + s * pitch();
+      const bool last = s == lines() - 1;
+      for (int64_t t = 0; t < m_; ++t) {
+        const R* const from = in + p_ * t + 2 * s;
+        z[t] = {from[0], last ? 0 : from[1]};
+      }
+      line_.row(Dir::forward, z, z, scale, work + lines() * pitch());
+    }
+    with_factor([&](auto p) { merge<p>(work, out); });
+  }
+  void backward(const C* in, R* out, R scale, C* work) const {
+    with_factor([&](auto p) { part<p>(in, work); });
+    for (int s = 0; s < lines(); ++s) {
+      C* const z = work + s * pitch();
+      line_.row(Dir::backward, z, z, 2 * scale, work + lines() * pitch());
+      const bool last = s == lines() - 1;
+      for (int64_t t = 0; t < m_; ++t) {
+        R* const to = out + p_ * t + 2 * s;
+        to[0] = z[t].re;
+        if (!last) to[1] = z[t].im;
+      }
+    }
+  }
+
+ private:
+  int lines() const { return p_ / 2 + 1; }
+  int64_t pitch() const { return round_up(m_, 8); }
+  template <class Work>
+  void with_factor(const Work& work) const {
+    p_ == 3   ? work(Constant<3>{})
+    : p_ == 5 ? work(Constant<5>{})
+    : p_ == 7 ? work(Constant<7>{})
+              : work(Constant<9>{});
+  }
+
+  // visit(k) for L frequencies from k on: all from 1 to half_, some twice.
+  template <class Visit>
+  void each_vector(const Visit& visit) const {
+    for (int64_t k = 1; k <= half_; k += L) visit(std::min(k, half_ - L + 1));
+  }
+  V turn(int r, int64_t k) const { return load<V>(turns_ + r * (half_ + 1) + k); }
+  // Frequencies -k, -k - 1, ... of something real, which has its frequency 0 at `end`.
+  static V load_mirrored(const C* end, int64_t k) {
+    return conj(reversed(load<V>(end - k - L + 1)));
+  }
+  static void store_mirrored(C* end, int64_t k, V x) { store(end - k - L + 1, reversed(conj(x))); }
+
+  // The parts of a complex line z have the frequencies (z[k] + conj(z[m - k])) / 2 and
+  // (z[k] - conj(z[m - k])) / 2i. What all lines have at k, turned, gives the frequencies k + q *
+  // m.
+  template <int p>
+  [[gnu::flatten]] void merge(const C* z, C* out) const {
+    each_vector([&](int64_t k) {
+      V x[p + 1];
+      EACH(s, p / 2 + 1) {
+        const C* const line = z + s * pitch();
+        const V a = load<V>(line + k), b = load_mirrored(line + m_, k);
+        x[2 * s] = mul(turn(2 * s, k), a + b);
+        if (2 * s + 1 < p) x[2 * s + 1] = mul(turn(2 * s + 1, k), a - b);
+      }
+      dft<p, V>([&](int r) { return x[r]; },
+                [&](int q, V y) {
+                  const int64_t at = k + q * m_;
+                  2 * q < p ? store(out + at, y) : store_mirrored(out + p * m_, at, y);
+                });
+    });
+    const auto first = [&](int r) {
+      const C a = z[r / 2 * pitch()];
+      return splat<V>(C{r % 2 ? a.im : a.re, 0});
+    };
+    dft<p, V>(first, [&](int q, V y) {
+      if (2 * q < p) out[q * m_] = y[0];
+    });
+    out[0].im = 0;
+  }
+  // And back, to half of the lines' frequencies.
+  template <int p>
+  [[gnu::flatten]] void part(const C* in, C* z) const {
+    each_vector([&](int64_t k) {
+      V x[p + 1] = {};
+      const auto element = [&](int q) {
+        const int64_t at = k + q * m_;
+        return 2 * q < p ? load<V>(in + at) : load_mirrored(in + p * m_, at);
+      };
+      dft<p, V>(element, [&](int r0, V y) {
+        const int r = place<Dir::backward, p>(r0);
+        x[r] = product<Dir::backward>(turn(r, k), y);
+      });
+      EACH(s, p / 2 + 1) {
+        C* const line = z + s * pitch();
+        store(line + k, x[2 * s] + x[2 * s + 1]);
+        store_mirrored(line + m_, k, x[2 * s] - x[2 * s + 1]);
+      }
+    });
+    R ends[p + 1] = {};
+    const auto first = [&](int q) {
+      if (q == 0) return splat<V>(C{in[0].re, 0});
+      return splat<V>(2 * q < p ? in[q * m_] : conj(in[(p - q) * m_]));
+    };
+    dft<p, V>(first, [&](int r, V y) { ends[place<Dir::backward, p>(r)] = y[0].re / 2; });
+    EACH(s, p / 2 + 1) z[s * pitch()] = {ends[2 * s], ends[2 * s + 1]};
+  }
+
+  int p_;
+  int64_t m_, half_;
+  const C* turns_;  // by line and frequency: half a root, times -i for odd lines
+  Line<C> line_;
+};
+
+}  // namespace qel::dft
