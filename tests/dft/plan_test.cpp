@@ -365,6 +365,7 @@ const Case cases[] = {
     {"odd pack", real, in_place, {7}, 1, {}, {0, 1, 7}, packed, DFT_PACK},
     {"perm", real, in_place, {16}, 1, {}, {0, 1, 16}, packed, DFT_PERM},
     {"odd perm", real, apart, {17}, 1, {}, {0, 1, 17}, packed, DFT_PERM},
+    {"ccs of one value", real, apart, {1}, 1, {0, 9, 0}, {0, 1, 0}, packed, DFT_CCS},
     {"ccs plane", real, apart, {6, 4}, 2, {0, 1, 6, 24}, {0, 1, 8, 48}, packed, DFT_CCS},
     {"ccs plane in place", real, in_place, {7, 5}, 1, {0, 1, 9, 0}, {0, 1, 9, 0}, packed, DFT_CCS},
     {"pack plane", real, apart, {16, 7}, 3, {0, 1, 16, 112}, {0, 2, 33, 231}, packed, DFT_PACK},

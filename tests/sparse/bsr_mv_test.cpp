@@ -334,5 +334,21 @@ TYPED_TEST(BlockProduct, goes_through_the_driver) {
     }
 }
 
+TEST(BlockProducts, have_ones_on_the_diagonal_once_where_its_block_stands_twice) {
+  const int32_t ptr[] = {0, 2}, column[] = {0, 0};
+  const double values[8] = {}, x[] = {1, 2};
+  SparseMatrixHandle<int32_t>* a;
+  ASSERT_EQ(qel_sparse_d_create_bsr_i4_avx2(&a, 0, MatrixLayout::row_major, 1, 1, 2, ptr, ptr + 1,
+                                            column, values),
+            success);
+  for (const SparseMatrixKind kind : {triangular, symmetric}) {
+    const SparseMatrixDescriptor matrix{kind, SparseFill::lower, SparseDiag::unit};
+    double y[2];
+    EXPECT_EQ(qel_sparse_d_mv_i4(SparseOp::none, &matrix, a, 1, x, 0, y), success);
+    EXPECT_TRUE(y[0] == x[0] && y[1] == x[1]);
+  }
+  qel_sparse_destroy_i4_avx2(a);
+}
+
 }  // namespace
 }  // namespace qel::test

@@ -48,8 +48,8 @@ bool is_padded(const DftConfig& c, Dir dir = Dir::forward) {
 
 // Whether results are to lie in other places than the input, though one array serves for both.
 bool moves(const DftConfig& c) {
-  const auto differs = [](const DftDimension& d) {
-    return d.length > 1 && given(d).first != given(d).second;
+  const auto differs = [&](const DftDimension& d) {  // packed, one value may take two cells
+    return (d.length > 1 || is_packed(c)) && given(d).first != given(d).second;
   };
   return c.placement == DFT_OUT_OF_PLACE &&
          (differs(c.batch) || std::any_of(c.dims, c.dims + c.rank, differs));
