@@ -15,7 +15,7 @@ namespace detail {
 template <std::floating_point T>
 void multiply_twice(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x1,
                     const T* x2, T* y1, T* y2) {
-  const auto columns = [&]<int C>(int64_t j) {
+  const auto columns = [&]<int C>(Constant<C>, int64_t j) {
     T t[C];
     for (int c = 0; c < C; ++c) t[c] = alpha * x1[j + c];
     Vec<T> sum[C] = {};
@@ -30,8 +30,8 @@ void multiply_twice(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, cons
       y2[j + c] = fma(alpha, C == 1 ? sum_pairs(sum[c]) : sum_neighbours(sum[c]), y2[j + c]);
   };
   int64_t j = 0;
-  for (; n - j >= 4; j += 4) columns.template operator()<4>(j);
-  for (; j < n; ++j) columns.template operator()<1>(j);
+  for (; n - j >= 4; j += 4) columns(Constant<4>{}, j);
+  for (; j < n; ++j) columns(Constant<1>{}, j);
 }
 
 // Any increments, x and y being logical elements 0; which factor leads depends on them.
@@ -39,7 +39,7 @@ template <bool unit, Complex T>
 void multiply_twice(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x1,
                     int64_t incx1, const T* x2, int64_t incx2, T* y1, int64_t incy1, T* y2,
                     int64_t incy2) {
-  in_groups<T>(n, [&]<int C>(int64_t j) {
+  in_groups<T>(n, [&]<int C>(Constant<C>, int64_t j) {
     T t[C];
     for (int c = 0; c < C; ++c) t[c] = mul(x1[(j + c) * incx1], alpha);
     const auto rows = [=]<class V>(int64_t i, V(&sum)[C]) {

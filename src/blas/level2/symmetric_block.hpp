@@ -53,7 +53,7 @@ inline T element(const Column<const T> (&column)[count], int64_t j, int r, int c
 // What the rows of the block add to the sums.
 template <Block orders, bool upper, class T, int count, class X>
 inline void add_to_sums(const Column<const T> (&column)[count], int64_t j, X x, T (&sums)[count]) {
-  unrolled<count>([&]<int c>() {
+  unrolled<count>([&]<int c>(Constant<c>) {
     sums[c] = ordered_sum<orders[c]>(Terms{[&](int k) { return element<upper>(column, j, c, k); },
                                            [&](int k) { return x[j + k]; }, sums[c]});
   });
@@ -63,7 +63,7 @@ inline void add_to_sums(const Column<const T> (&column)[count], int64_t j, X x, 
 template <Block orders, bool upper, bool alpha_leads, class T, int count, class Y>
 inline void add_to_rows(const Column<const T> (&column)[count], int64_t j, const T (&t)[count],
                         const T& alpha, const T (&sums)[count], Y y) {
-  unrolled<count>([&]<int r>() {
+  unrolled<count>([&]<int r>(Constant<r>) {
     if constexpr (orders[r].terms[0]) {
       T diagonal = column[r].at[j + r];
       if constexpr (Complex<T>) diagonal.im = diagonal.re;
