@@ -1,4 +1,5 @@
-// y := alpha * A * x + beta * y for a Hermitian matrix of which one triangle is stored.
+// y := alpha * A * x + beta * y for a Hermitian matrix of which one triangle is stored. hemv()
+// states the order of additions, add_symmetric_block() adds some columns in it.
 
 #include "blas/level2/gemv.hpp"
 #include "blas/level2/symmetric_block.hpp"

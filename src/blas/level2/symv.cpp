@@ -1,3 +1,6 @@
+// The product of a real symmetric matrix. symv() makes the vectors contiguous, symv_panel() takes
+// the diagonal blocks of some columns, each with the rows beside it: add_symmetric_rows().
+
 #include "blas/level2/symv.hpp"
 
 #include "kernel_api/level2.hpp"

@@ -1,4 +1,5 @@
-// y := alpha * op(A) * x + beta * y for a general band matrix.
+// y := alpha * op(A) * x + beta * y for a general band matrix. gbmv() takes the columns in parts,
+// add_plain() and Transposed add them; narrow bands go by NarrowBand and sums_across().
 
 #include "blas/level2/band/beta.hpp"
 #include "blas/level2/band/narrow.hpp"

@@ -1,4 +1,5 @@
-// y := alpha * A * x + beta * y for a symmetric or Hermitian band matrix.
+// y := alpha * A * x + beta * y for a symmetric or Hermitian band matrix. band_mv() states the
+// orders of additions for add_symmetric_block(); long and narrow real columns go in larger groups.
 
 #include "blas/level2/band/beta.hpp"
 #include "blas/level2/band/narrow.hpp"
