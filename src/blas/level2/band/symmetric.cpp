@@ -140,13 +140,12 @@ template <Uplo uplo, std::floating_point T>
   if (upper) add_corner(k, std::min(2 * k, end), 0, k);
   const NarrowBand<T> band =
       upper ? NarrowBand<T>{a.a + k, a.ld, -1, k - 1} : NarrowBand<T>{a.a, a.ld, k, k - 1};
+  const Strided<const T> diagonal{a.a + first, a.ld};
   band.in_blocks(first, end, [&](int64_t top, int64_t bottom) {
     T sums[NarrowBand<T>::block];
     narrow_sums<uplo>(a, top, bottom, x, sums);
     const auto close = [&]<class V>(int64_t i, V row) {
-      const T* const diagonal = a.a + first + i * a.ld;
-      const V own = gathered<V>([&](int l) { return diagonal + l * a.ld; }),
-              t = load<V>(x + i) * splat<V>(alpha);
+      const V own = rows<V>(diagonal, i), t = load<V>(x + i) * splat<V>(alpha);
       return fma(load<V>(sums + i - top), splat<V>(alpha), fma(own, t, row));
     };
     band.template multiply<upper ? Taking::without_right_link : Taking::without_left_link>(

@@ -164,24 +164,29 @@ template <ColumnOrder order, class T, class X>
   });
 }
 
+// What the elements within a block add to its sums.
+template <Block orders, bool conjugated, int count, class T, class X>
+void add_own_rows(const PackedBlock<count, T, X>& block, T (&sums)[count]) {
+  unrolled<count>([&]<int c>(Constant<c>) {
+    const auto element = [&](int k) {
+      const T stored = block.column[c][block.j + k];
+      return conjugated ? conj(stored) : stored;
+    };
+    sums[c] = ordered_sum<orders[c]>(
+        Terms{element, [&](int k) { return block.t[k]; }, sums[c], block.t[c]});
+  });
+}
+
 template <DotOrder order, bool conjugated, class T, class X>
 [[gnu::flatten]] void multiply_transposed(const PackedTriangle<const T>& a, bool unit, int64_t j,
                                           X x) {
   const PackedBlock<order.columns, T, X> block(a, j, x);
   T sums[order.columns] = {};
-  const auto set_sums = [&]<class Stored, class Unit>(Stored, Unit) {
-    unrolled<order.columns>([&]<int c>(Constant<c>) {
-      const Terms terms{[&](int k) {
-                          const T element = block.column[c][j + k];
-                          return conjugated ? conj(element) : element;
-                        },
-                        [&](int k) { return block.t[k]; }, sums[c], block.t[c]};
-      sums[c] = unit ? ordered_sum<Unit::value[c]>(terms) : ordered_sum<Stored::value[c]>(terms);
-    });
-  };
-  set_sums(Constant<order.seeds>{}, Constant<order.unit_seeds>{});
+  unit ? add_own_rows<order.unit_seeds, conjugated>(block, sums)
+       : add_own_rows<order.seeds, conjugated>(block, sums);
   block.template add_dots<order, conjugated, false>(sums);
-  set_sums(Constant<order.block>{}, Constant<order.unit_block>{});
+  unit ? add_own_rows<order.unit_block, conjugated>(block, sums)
+       : add_own_rows<order.block, conjugated>(block, sums);
   EACH(c, order.columns) x[j + c] = sums[c];
 }
 
