@@ -31,6 +31,12 @@ void daxpy(benchmark::State& state) {
 BENCHMARK(daxpy)->Args({4, 0})->Args({16, 0})->Args({64, 0})->Args({1024, 0})->Args({1024, 1});
 BENCHMARK(daxpy)->Args({in_memory / 16, 0})->Args({in_memory / 16, 1});
 
+void dcopy(benchmark::State& state) {
+  const Vectors v(state.range(0));
+  copy(state, 16.0 * v.n, [&] { qel_blas_avx2_xdcopy(&v.n, v.x, &one, v.y, &one); });
+}
+BENCHMARK(dcopy)->Arg(10)->Arg(1024);
+
 void dswap(benchmark::State& state) {
   const Vectors v(state.range(0));
   update(state, 16.0 * v.n, [&] { qel_blas_avx2_xdswap(&v.n, v.x, &one, v.y, &one); });
@@ -55,7 +61,7 @@ void dnrm2(benchmark::State& state) { one_vector<qel_blas_avx2_xdnrm2>(state); }
 void idamax(benchmark::State& state) { one_vector<qel_blas_avx2_xidamax>(state); }
 BENCHMARK(dasum)->Arg(in_memory / 8);
 BENCHMARK(dnrm2)->Arg(in_memory / 8);
-BENCHMARK(idamax)->Arg(16)->Arg(100)->Arg(1024)->Arg(in_memory / 8);
+BENCHMARK(idamax)->Arg(10)->Arg(16)->Arg(100)->Arg(1024)->Arg(in_memory / 8);
 
 // Compressed vectors: every second element of the full one.
 void zdotui(benchmark::State& state) {

@@ -8,6 +8,13 @@
 
 namespace qel {
 
+struct Range {
+  int64_t begin, end;
+};
+constexpr Range overlap(Range a, Range b) {
+  return {std::max(a.begin, b.begin), std::min(a.end, b.end)};
+}
+
 // Walks towards lower addresses.
 template <class T>
 struct Backward {

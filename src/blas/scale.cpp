@@ -1,3 +1,5 @@
+// Scales a matrix before products add to it.
+
 #include "blas/scale.hpp"
 
 #include "kernel_api/level3.hpp"

@@ -7,10 +7,22 @@
 
 namespace qel {
 
+// The same as memmove for elements that fill one to `count` registers, without the call.
+template <int count, class T>
+inline void copy_registers(int64_t n, const T* x, T* y) {
+  using V = Vec<T>;
+  const auto place = [=](int64_t k) { return std::min(k * V::lanes, n - V::lanes); };
+  V all[count];
+  EACH(k, count) all[k] = load<V>(x + place(k));
+  EACH(k, count) store(y + place(k), all[k]);
+}
+
 // y := x, bit for bit.
 template <class T>
 inline void copy(int64_t n, const T* x, int64_t incx, T* y, int64_t incy) {
   if (incx == 1 && incy == 1) {
+    constexpr int width = Vec<T>::lanes;
+    if (n >= width && n <= 4 * width) return copy_registers<4>(n, x, y);
     std::memmove(y, x, n * sizeof(T));
     return;
   }

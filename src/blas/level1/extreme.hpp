@@ -3,6 +3,7 @@
 // The largest or smallest magnitude of a vector, and where it stands.
 
 #include <algorithm>
+#include <bit>
 #include <cfenv>
 #include <limits>
 
@@ -81,7 +82,7 @@ inline int64_t position_of(Real<T> wanted, int64_t n, const T* x) {
 // The position, from 1, of the first NaN, else of the first element of extreme magnitude among n >
 // 0. Only the block that holds it is looked at again.
 template <Extreme wanted, class T>
-inline int64_t extreme_position(int64_t n, const T* x, int64_t incx) {
+[[gnu::noinline]] int64_t position_in_blocks(int64_t n, const T* x, int64_t incx) {
   constexpr int64_t buffered = 256;
   // Beyond the caches a long block keeps memory busy; within them a short one is found again
   // sooner.
@@ -106,6 +107,59 @@ inline int64_t extreme_position(int64_t n, const T* x, int64_t incx) {
   };
   while (!is_it(x[found * incx])) ++found;
   return found + 1;
+}
+
+// Puts the better ones of all lanes into all lanes, from those `gap` apart to those `last` apart.
+template <int gap, int last, class V, class Better>
+inline V in_all_lanes(V x, const Better& better) {
+  if constexpr (gap < last) {
+    return x;
+  } else {
+    typedef detail::IntOf<typename V::Element> Ints __attribute__((vector_size(sizeof x)));
+    Ints from;
+    for (int l = 0; l < V::lanes; ++l) from[l] = l ^ gap;
+    return in_all_lanes<gap / 2, last>(better(x, V{__builtin_shuffle(x.v, from)}), better);
+  }
+}
+
+// The same for elements that fill up to `count` registers, and stay there.
+template <Extreme wanted, int count, class T>
+inline int64_t position_in_registers(int64_t n, const T* x) {
+  using Reals = Vec<Real<T>>;
+  constexpr int width = Vec<T>::lanes;
+  const auto place = [=](int64_t k) { return std::min(k * width, n - width); };
+  const auto better = [](Reals a, Reals b) { return select(beats<wanted>(b, a), b, a); };
+  Reals size[count], best[count];
+  EACH(k, count)
+    best[k] = size[k] =
+        magnitude(count == 1 ? load_repeated<Vec<T>>(x, n) : load<Vec<T>>(x + place(k)));
+  auto nan = size[0].v != size[0].v;
+  EACH(k, count) nan |= size[k].v != size[k].v;
+#pragma GCC unroll 4
+  for (int gap = count / 2; gap > 0; gap /= 2)
+    EACH(k, gap) best[k] = better(best[k], best[k + gap]);
+  const Reals extreme =
+      in_all_lanes<Reals::lanes / 2, int(sizeof(T) / sizeof(Real<T>))>(best[0], better);
+  if (any(nan)) return position_in_blocks<wanted>(n, x, 1);
+  constexpr int bits_each = sizeof(T) == 16 ? 2 : 1;
+  uint64_t bits = 0;
+  EACH(k, count) {
+    const auto found = size[k] == extreme;
+    const uint32_t own =
+        sizeof(T) == 4 ? _mm256_movemask_ps((__m256)found) : _mm256_movemask_pd((__m256d)found);
+    bits |= uint64_t{own} << k * width * bits_each;
+  }
+  const int first = std::countr_zero(bits) / bits_each;
+  return (count == 1 ? first : place(first / width) + first % width) + 1;
+}
+
+template <Extreme wanted, class T>
+inline int64_t extreme_position(int64_t n, const T* x, int64_t incx) {
+  constexpr int width = Vec<T>::lanes;
+  if (incx != 1 || n == 1 || n > 8 * width) return position_in_blocks<wanted>(n, x, incx);
+  if (n > 4 * width) return position_in_registers<wanted, 8>(n, x);
+  if (n > width) return position_in_registers<wanted, 4>(n, x);
+  return position_in_registers<wanted, 1>(n, x);
 }
 
 }  // namespace qel

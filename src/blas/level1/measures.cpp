@@ -1,4 +1,5 @@
-// What a vector is reduced to: its size, and where its extreme elements are.
+// What a vector is reduced to: asum() and nrm2() are sums of sum.hpp, extreme_position() finds the
+// largest and the smallest element.
 
 #include "blas/level1/extreme.hpp"
 #include "blas/level1/norm.hpp"

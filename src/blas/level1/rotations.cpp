@@ -1,3 +1,5 @@
+// Plane rotations: rotg() and rotmg() set them up, rot() and rotm() apply them through map().
+
 #include "blas/level1/rotation.hpp"
 
 #define ROT(p, T, S)                                                                         \

@@ -1,3 +1,5 @@
+// Compressed vectors. Each export is the loop of its name.
+
 #include "blas/level1/sparse.hpp"
 
 #include "kernel_api/level1.hpp"

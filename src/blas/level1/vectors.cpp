@@ -1,3 +1,6 @@
+// Updates, copies and dot products. Each export calls the template of its name. What is elementwise
+// goes through map(), which knows strides, ends and overlaps; the dots are sums of sum.hpp.
+
 #include "blas/level1/axpy.hpp"
 #include "blas/level1/copy.hpp"
 #include "blas/level1/dot.hpp"

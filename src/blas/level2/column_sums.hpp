@@ -73,7 +73,7 @@ inline Vec<T> lanes_of_sum(int64_t count, T start, const T* a, const T* x) {
   for (V& s : sum) s = V{};
   sum[0] = first_lane<V>(start);
   for (int64_t i = 0; i < count; i += stage.step)
-    unrolled<stage.step / V::lanes>([&]<int g>() {
+    unrolled<stage.step / V::lanes>([&]<int g>(Constant<g>) {
       constexpr bool fused = stage.fused >> g & 1;
       const int64_t at = i + g * V::lanes;
       sum[g % used] = add_product<fused>(sum[g % used], load<V>(x + at), load<V>(a + at));
@@ -100,14 +100,14 @@ inline Vec<T> sums_across(int64_t count, const T (&start)[width], const T* a, in
   V total;
   EACH(c, width) total.v[c] = start[c];
   int64_t i = 0;
-  unrolled<2>([&]<int s>() {
+  unrolled<2>([&]<int s>(Constant<s>) {
     constexpr Stage stages[] = {even.stages[s], odd.stages[s]};
     constexpr int step = stages[0].step;
     if constexpr (step > 0)
       if (count - i >= step) {
         const int64_t taken = (count - i) / step * step;
         V each[width];
-        unrolled<width>([&]<int c>() {
+        unrolled<width>([&]<int c>(Constant<c>) {
           each[c] = detail::lanes_of_sum<stages[c % 2]>(taken, total[c], a + c * next + row(c) + i,
                                                         x + row(c) + i);
         });

@@ -28,10 +28,10 @@ template <class T, class Body>
 inline void in_groups(int64_t n, const Body& body) {
   int64_t j = 0;
   if constexpr (!Complex<T>)
-    for (; n - j >= 8; j += 8) body.template operator()<8>(j);
-  for (; n - j >= 4; j += 4) body.template operator()<4>(j);
-  if (n - j >= 2) body.template operator()<2>(j), j += 2;
-  if (n > j) body.template operator()<1>(j);
+    for (; n - j >= 8; j += 8) body(Constant<8>{}, j);
+  for (; n - j >= 4; j += 4) body(Constant<4>{}, j);
+  if (n - j >= 2) body(Constant<2>{}, j), j += 2;
+  if (n > j) body(Constant<1>{}, j);
 }
 
 // y += A * t for C columns, added to every y_i in ascending order; each t fills a register.

@@ -1,3 +1,6 @@
+// Two products with one matrix. gem2v() forms both in one pass over a few columns at a time, or
+// each by itself.
+
 #include "blas/level2/gem2v.hpp"
 
 #include "kernel_api/level2.hpp"

@@ -11,55 +11,55 @@ namespace qel {
 
 namespace detail {
 
-// Every element of A is loaded once. All vectors are contiguous.
+// C columns, every element of which is loaded once. All vectors are contiguous.
+template <int C, std::floating_point T>
+void multiply_columns_twice(int64_t m, T alpha, const T* a, int64_t lda, const T* x1, const T* x2,
+                            T* y1, T* y2) {
+  T t[C];
+  for (int c = 0; c < C; ++c) t[c] = alpha * x1[c];
+  Vec<T> sum[C] = {};
+  sum_in_lanes(m, sum, [=](int64_t i, auto& sum, int64_t count) {
+    const auto update = [=](Vec<T> y, const auto& column) {
+      EACH(c, C) y = fma(splat_count<Vec<T>>(t[c], count), column[c], y);
+      return y;
+    };
+    both_products<C, 0>(a + i, lda, x2 + i, y1 + i, sum, update, count);
+  });
+  for (int c = 0; c < C; ++c)
+    y2[c] = fma(alpha, C == 1 ? sum_pairs(sum[c]) : sum_neighbours(sum[c]), y2[c]);
+}
 template <std::floating_point T>
-void multiply_twice(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x1,
-                    const T* x2, T* y1, T* y2) {
-  const auto columns = [&]<int C>(int64_t j) {
-    T t[C];
-    for (int c = 0; c < C; ++c) t[c] = alpha * x1[j + c];
-    Vec<T> sum[C] = {};
-    sum_in_lanes(m, sum, [=](int64_t i, auto& sum, int64_t count) {
-      const auto update = [=](Vec<T> y, const auto& column) {
-        EACH(c, C) y = fma(splat_count<Vec<T>>(t[c], count), column[c], y);
-        return y;
-      };
-      both_products<C, 0>(a + i + j * lda, lda, x2 + i, y1 + i, sum, update, count);
-    });
-    for (int c = 0; c < C; ++c)
-      y2[j + c] = fma(alpha, C == 1 ? sum_pairs(sum[c]) : sum_neighbours(sum[c]), y2[j + c]);
-  };
+[[gnu::flatten]] void multiply_twice(int64_t m, int64_t n, T alpha, const T* a, int64_t lda,
+                                     const T* x1, const T* x2, T* y1, T* y2) {
   int64_t j = 0;
-  for (; n - j >= 4; j += 4) columns.template operator()<4>(j);
-  for (; j < n; ++j) columns.template operator()<1>(j);
+  for (; n - j >= 4; j += 4)
+    multiply_columns_twice<4>(m, alpha, a + j * lda, lda, x1 + j, x2, y1, y2 + j);
+  for (; j < n; ++j) multiply_columns_twice<1>(m, alpha, a + j * lda, lda, x1 + j, x2, y1, y2 + j);
 }
 
-// Any increments, x and y being logical elements 0; which factor leads depends on them.
-template <bool unit, Complex T>
-void multiply_twice(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x1,
-                    int64_t incx1, const T* x2, int64_t incx2, T* y1, int64_t incy1, T* y2,
-                    int64_t incy2) {
-  in_groups<T>(n, [&]<int C>(int64_t j) {
-    T t[C];
-    for (int c = 0; c < C; ++c) t[c] = mul(x1[(j + c) * incx1], alpha);
-    const auto rows = [=]<class V>(int64_t i, V(&sum)[C]) {
-      const auto update = [=](V y, const V(&column)[C]) {
-        EACH(c, C) y = y + mul(splat<V>(t[c]), column[c]);
-        return y;
-      };
-      const T* const columns = a + i + j * lda;
-      if constexpr (unit) {
-        both_products<C, 0>(columns, lda, x2 + i, y1 + i, sum, update);
-      } else {
-        both_products<C, 0, false>(columns, lda, Strided<const T>{x2 + i * incx2, incx2},
-                                   Strided<T>{y1 + i * incy1, incy1}, sum, update);
-      }
+// Any increments; which factor leads depends on them.
+template <bool unit, int C, Complex T>
+void multiply_columns_twice(int64_t m, T alpha, const T* a, int64_t lda, Strided<const T> x1,
+                            Strided<const T> x2, Strided<T> y1, Strided<T> y2) {
+  T t[C], sum[C] = {};
+  for (int c = 0; c < C; ++c) t[c] = mul(x1[c], alpha);
+  sum_in_lanes(m, sum, [=]<class V>(int64_t i, V(&sum)[C]) {
+    const auto update = [=](V y, const V(&column)[C]) {
+      EACH(c, C) y = y + mul(splat<V>(t[c]), column[c]);
+      return y;
     };
-
-    T sum[C] = {};
-    sum_in_lanes(m, sum, rows);
-    for (int c = 0; c < C; ++c)
-      y2[(j + c) * incy2] += unit ? mul(sum[c], alpha) : mul(alpha, sum[c]);
+    if constexpr (unit)
+      both_products<C, 0>(a + i, lda, &x2[i], &y1[i], sum, update);
+    else
+      both_products<C, 0, false>(a + i, lda, from(x2, i), from(y1, i), sum, update);
+  });
+  for (int c = 0; c < C; ++c) y2[c] += unit ? mul(sum[c], alpha) : mul(alpha, sum[c]);
+}
+template <bool unit, Complex T>
+void multiply_twice(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, Strided<const T> x1,
+                    Strided<const T> x2, Strided<T> y1, Strided<T> y2) {
+  in_groups<T>(n, [&]<int C>(Constant<C>, int64_t j) {
+    multiply_columns_twice<unit, C>(m, alpha, a + j * lda, lda, from(x1, j), x2, y1, from(y2, j));
   });
 }
 
@@ -86,8 +86,8 @@ void gem2v(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x1, 
     detail::multiply_twice(m, n, alpha, a, lda, x1, x2, y1, y2);
   } else {
     const auto multiply = unit ? detail::multiply_twice<true, T> : detail::multiply_twice<false, T>;
-    multiply(m, n, alpha, a, lda, x, incx1, start(x2, m, incx2), incx2, start(y1, m, incy1), incy1,
-             y, incy2);
+    multiply(m, n, alpha, a, lda, {x, incx1}, strided(x2, m, incx2), strided(y1, m, incy1),
+             {y, incy2});
   }
 }
 

@@ -1,3 +1,6 @@
+// The general product. gemv() walks through blocks of rows; detail::add_plain() and
+// detail::add_transposed() take a few columns of them at a time.
+
 #include "blas/level2/gemv.hpp"
 
 #include "kernel_api/level2.hpp"

@@ -40,7 +40,7 @@ void add_plain(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* 
                T* y, bool overwrite) {
   using V = Vec<T>;
   in_groups<T>(
-      n, [=]<int C>(int64_t j) __attribute__((always_inline)) {
+      n, [=]<int C>(Constant<C>, int64_t j) __attribute__((always_inline)) {
         V t[C];
         EACH(c, C) t[c] = mul(splat<V>(x[(j + c) * incx]), splat<V>(alpha));
         add_columns(m, a + j * lda, lda, t, y, overwrite && j == 0);
@@ -91,7 +91,7 @@ void sum_last_rows(int64_t rows, const ComplexFloat* a, int64_t lda, const Compl
 template <bool conjugated, class T>
 void add_transposed(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, T* y,
                     int64_t incy, bool whole) {
-  in_groups<T>(n, [&]<int C>(int64_t j) {
+  in_groups<T>(n, [&]<int C>(Constant<C>, int64_t j) {
     T sums[C] = {};
     const T* columns = a + j * lda;
     if constexpr (!Complex<T>)

@@ -1,3 +1,6 @@
+// The product of a real matrix and complex vectors. gemv_mixed() multiplies the real and the
+// imaginary parts by gemv(), or few rows directly.
+
 #include "blas/level2/gemv_mixed.hpp"
 
 #include "kernel_api/level2.hpp"

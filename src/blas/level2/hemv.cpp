@@ -1,4 +1,5 @@
-// y := alpha * A * x + beta * y for a Hermitian matrix of which one triangle is stored.
+// y := alpha * A * x + beta * y for a Hermitian matrix of which one triangle is stored. hemv()
+// states the order of additions, add_symmetric_block() adds some columns in it.
 
 #include "blas/level2/gemv.hpp"
 #include "blas/level2/symmetric_block.hpp"
@@ -44,7 +45,7 @@ void hemv(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, in
   apply_beta(n, beta, y, incy);
   if (is_zero(alpha)) return;
   const auto add_all = [&](auto x, auto y) {
-    const auto add = [&]<Uplo uplo>() {
+    const auto add = [&]<Uplo uplo>(Constant<uplo>) {
       constexpr bool adjacent = std::is_pointer_v<decltype(y)>;
       const FullTriangle<const T> triangle{a, n, lda, uplo};
       int64_t j = 0;
@@ -53,8 +54,7 @@ void hemv(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, in
       for (; j < n; ++j)
         add_symmetric_block<hermitian<T>(uplo, 1, adjacent)>(triangle, j, alpha, x, y);
     };
-    uplo == Uplo::upper ? add.template operator()<Uplo::upper>()
-                        : add.template operator()<Uplo::lower>();
+    uplo == Uplo::upper ? add(Constant<Uplo::upper>{}) : add(Constant<Uplo::lower>{});
   };
   incy ? with_vectors(n, x, incx, n, y, incy, add_all)
        : add_all(strided(x, n, incx), SingleElement<T>{{y, 0}});

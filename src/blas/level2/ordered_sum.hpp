@@ -107,7 +107,7 @@ struct Spread {
 // body<r>() for r = 0 to count - 1.
 template <int count, class Body>
 inline void unrolled(const Body& body) {
-  [&]<int... r>(std::integer_sequence<int, r...>) { (body.template operator()<r>(), ...); }
+  [&]<int... r>(std::integer_sequence<int, r...>) { (body(Constant<r>{}), ...); }
   (std::make_integer_sequence<int, count>{});
 }
 

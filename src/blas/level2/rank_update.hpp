@@ -7,15 +7,9 @@
 #include <array>
 
 #include "blas/level1/axpy.hpp"
+#include "blas/rows.hpp"
 
 namespace qel {
-
-struct Range {
-  int64_t begin, end;
-};
-constexpr Range overlap(Range a, Range b) {
-  return {std::max(a.begin, b.begin), std::min(a.end, b.end)};
-}
 
 // The elements of a vector for some rows of a matrix, side by side.
 template <class T>

@@ -1,3 +1,6 @@
+// Updates of rank 1 and 2. Each export calls the template of its name, which states what a column
+// takes; update_columns() adds it to eight long columns at a time, or to one.
+
 #include "blas/level2/rank_update.hpp"
 #include "kernel_api/level2.hpp"
 

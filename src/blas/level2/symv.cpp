@@ -1,3 +1,6 @@
+// The product of a real symmetric matrix. symv() makes the vectors contiguous, symv_panel() takes
+// the diagonal blocks of some columns, each with the rows beside it: add_symmetric_rows().
+
 #include "blas/level2/symv.hpp"
 
 #include "kernel_api/level2.hpp"
@@ -14,11 +17,11 @@
                                                   const T* alpha, const T* a, const int64_t* lda, \
                                                   const T* x, const int64_t* overwrite, T* y) {   \
     using namespace qel;                                                                          \
-    const bool upper = decode_uplo(*uplo) == Uplo::upper;                                         \
-    const int64_t begin = *first - 1, top = upper ? 0 : begin, rows = upper ? *last : *n - begin; \
-    const auto add_panel =                                                                        \
-        detail::from_memory<T>(rows) ? symv_panel<true, T> : symv_panel<false, T>;                \
-    add_panel(decode_uplo(*uplo), rows, *last - begin, *alpha, a + top + begin * *lda, *lda,      \
-              x + top, y + top, *overwrite, *overwrite);                                          \
+    const Uplo triangle = decode_uplo(*uplo);                                                     \
+    const Range columns{*first - 1, *last};                                                       \
+    const Range rows = triangle == Uplo::upper ? Range{0, *last} : Range{columns.begin, *n};      \
+    const auto add_panel = detail::from_memory<T>(rows.end - rows.begin) ? symv_panel<true, T>    \
+                                                                         : symv_panel<false, T>;  \
+    add_panel(triangle, {*alpha, a, *lda, x, y}, rows, columns, *overwrite, *overwrite);          \
   }
 QEL_FOR_SD(SYMV)

@@ -3,28 +3,24 @@
 // y := alpha * A * x + beta * y for a real symmetric matrix of which one triangle is stored. Each
 // stored element beside the diagonal is loaded once, for its own place and for its mirror image.
 
+#include "base/dispatch.hpp"
 #include "blas/level1/copy.hpp"
 #include "blas/level2/gemv.hpp"
 #include "core_api/memory.hpp"
 
 namespace qel {
 
-namespace detail {
+// The matrix and the vectors beside it, all of which begin at row and column 0.
+template <std::floating_point T>
+struct SymmetricProduct {
+  T alpha;
+  const T* a;
+  int64_t lda;
+  const T* x;
+  T* y;
+};
 
-// Calls body<count>() for a count from 1 to 4.
-template <class Body>
-inline void with_count(int64_t count, const Body& body) {
-  switch (count) {
-    case 1:
-      return body.template operator()<1>();
-    case 2:
-      return body.template operator()<2>();
-    case 3:
-      return body.template operator()<3>();
-    default:
-      return body.template operator()<4>();
-  }
-}
+namespace detail {
 
 // Up to this order columns are summed whole, beyond it in blocks.
 template <class T>
@@ -39,7 +35,8 @@ constexpr bool from_memory(int64_t n) {
 }
 
 // y += alpha * A * t for m rows of C columns, or y := that; sum[c] += a(i, c) * x_i lane by lane. y
-// takes four columns at a time. A function of its own has all registers for its loop.
+// takes four columns at a time. A function of its own has all registers for its loop, and finds in
+// them what it is given.
 template <bool far, int C, class T>
 [[gnu::noinline]] void add_symmetric_rows(int64_t m, T alpha, const T* a, int64_t lda,
                                           const T* x_columns, const T* x, T* y, bool overwrite,
@@ -62,23 +59,32 @@ template <bool far, int C, class T>
   });
 }
 
-// An m by n block beside the diagonal, n up to eight, for its rows and its columns of y.
+// The same for some rows of the columns from j on.
+template <bool far, int C, class T>
+inline void add_symmetric_rows(const SymmetricProduct<T>& product, Range rows, int64_t j,
+                               bool overwrite, Vec<T> (&sum)[C]) {
+  const auto& [alpha, a, lda, x, y] = product;
+  add_symmetric_rows<far>(rows.end - rows.begin, alpha, a + rows.begin + j * lda, lda, x + j,
+                          x + rows.begin, y + rows.begin, overwrite, sum);
+}
+
+// Some rows beside the diagonal of up to eight columns, for their rows and their columns of y.
 template <bool far, class T>
-void add_symmetric_block(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x_rows,
-                         const T* x_columns, T* y_rows, T* y_columns, bool overwrite_rows,
-                         bool overwrite_columns) {
-  const auto add = [&]<int C>(int64_t j) {
+void add_beside_diagonal(const SymmetricProduct<T>& product, Range rows, Range columns,
+                         bool overwrite_rows, bool overwrite_columns) {
+  const auto add = [&]<int C>(Constant<C>, int64_t j) {
     Vec<T> sum[C] = {};
-    add_symmetric_rows<far>(m, alpha, a + j * lda, lda, x_columns + j, x_rows, y_rows,
-                            overwrite_rows && j == 0, sum);
+    add_symmetric_rows<far>(product, rows, j, overwrite_rows && j == columns.begin, sum);
+    const T alpha = product.alpha;
     for (int c = 0; c < C; ++c) {
-      T& to = y_columns[j + c];
+      T& to = product.y[j + c];
       to = overwrite_columns ? alpha * sum_pairs(sum[c]) : fma(alpha, sum_pairs(sum[c]), to);
     }
   };
-  if (n == 8) return add.template operator()<8>(0);
-  for (int64_t j = 0; j < n; j += 4)
-    with_count(n - j, [&]<int C>() { add.template operator()<C>(j); });
+  int64_t j = columns.begin;
+  if (columns.end - j == 8) return add(Constant<8>{}, j);
+  for (; columns.end - j >= 4; j += 4) add(Constant<4>{}, j);
+  with_constant<1, 3>(columns.end - j, [&](auto rest) { add(rest, j); });
 }
 
 // The sums of up to four columns in lanes h and on, zeros in the others.
@@ -94,114 +100,131 @@ inline Vec<T, N> column_sums(const Vec<T, N> (&sum)[C]) {
                    : __builtin_shufflevector(none.v, four.v, 0, 1, 2, 3, 4, 5, 6, 7)};
 }
 
-template <bool far, Uplo uplo, std::floating_point T>
-void add_symmetric_panel(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, T* y,
-                         bool overwrite_rows, bool overwrite_own) {
+// A block on the diagonal and the rows beside it. It is as large as a register, or the last one.
+template <bool far, Uplo uplo, bool whole, std::floating_point T>
+struct DiagonalBlock {
   using V = Vec<T>;
-  constexpr bool upper = uplo == Uplo::upper;
-  // The diagonal block is as large as a register, the last one may be smaller.
-  const auto add_block = [&]<bool whole>(int64_t j) __attribute__((always_inline)) {
-    const int64_t size = whole ? V::lanes : n - j;
-    const int64_t top = upper ? m - n + j : j;
-    const int64_t begin = upper ? 0 : top + size, end = upper ? top : m;
-    const V block_x = load_count<V>(x + top, size);
-    V row = {};  // what the rows of the block receive
-    // sum - a * b in the lanes that the stored triangle has: those before `lane`, which are above
-    // the diagonal, or the others. The rest subtract +0: that changes nothing, and whatever they
-    // held raises no exception.
-    const auto block = first_lanes<T, V::lanes>(size);
-    const auto subtract_stored = [=](V a, V b, V sum, int64_t lane) __attribute__((always_inline)) {
-      const auto above = first_lanes<T, V::lanes>(lane);
-      const auto mask = upper ? above : whole ? ~above : ~above & block;
-      return fnma(select(mask, a, V{}), select(mask, b, V{}), sum);
-    };
-    const auto add_columns = [&]<int h, int C>() __attribute__((always_inline)) {
-      const T* const columns = a + (j + h) * lda;
-      V sum[C], column[C];
+  static constexpr bool upper = uplo == Uplo::upper;
+
+  const SymmetricProduct<T>& product;
+  int64_t j, size;
+  int64_t begin, end;  // the rows beside it
+  bool overwrite_beside;
+  V x = load_count<V>(product.x + j, size);
+  V row = {};  // what the rows of the block receive
+
+  // sum - a * b in the lanes that the stored triangle has: those before `lane`, which are above the
+  // diagonal, or the others. The rest subtract +0: that changes nothing, and whatever they held
+  // raises no exception.
+  V subtract_stored(V a, V b, V sum, int64_t lane) const {
+    const auto above = first_lanes<T, V::lanes>(lane);
+    const auto mask = upper ? above : whole ? ~above : ~above & first_lanes<T, V::lanes>(size);
+    return fnma(select(mask, a, V{}), select(mask, b, V{}), sum);
+  }
+
+  // C columns from lane h on.
+  template <int h, int C>
+  void add_columns() {
+    V sum[C], column[C];
 #pragma GCC unroll 4
-      for (V& s : sum) s = V{};  // as an array it would be cleared in halves, and reads would wait
-      const auto add_rows = [&]() __attribute__((always_inline)) {
-        if (begin < end)
-          add_symmetric_rows<far>(end - begin, alpha, columns + begin, lda, x + top + h, x + begin,
-                                  y + begin, overwrite_rows && j + h == 0, sum);
-      };
-
-      if (upper) add_rows();
-      EACH(c, C) {
-        column[c] = -load_count<V>(columns + top + c * lda, size);
-        sum[c] = subtract_stored(column[c], block_x, sum[c], upper ? h + c + 1 : h + c);
-      }
-      if (!upper) add_rows();
-      const V sums = column_sums<h>(sum);
-      const bool sums_first = upper && size == 2;
-      if (sums_first) row += sums;
-      EACH(c, C)
-        row = subtract_stored(column[c], splat<V>(x[top + h + c]), row, upper ? h + c : h + c + 1);
-      if (!sums_first) row += sums;
+    for (V& s : sum) s = V{};  // as an array it would be cleared in halves, and reads would wait
+    const auto add_rows = [&]() {
+      if (begin < end)
+        add_symmetric_rows<far>(product, {begin, end}, j + h, overwrite_beside && h == 0, sum);
     };
 
-    with_count(size, [&]<int C>() { add_columns.template operator()<0, C>(); });
+    if (upper) add_rows();
+    const T* const columns = product.a + j + (j + h) * product.lda;
+    EACH(c, C) {
+      column[c] = -load_count<V>(columns + c * product.lda, size);
+      sum[c] = subtract_stored(column[c], x, sum[c], upper ? h + c + 1 : h + c);
+    }
+    if (!upper) add_rows();
+    const V sums = column_sums<h>(sum);
+    const bool sums_first = upper && size == 2;
+    if (sums_first) row += sums;
+    EACH(c, C)
+      row = subtract_stored(column[c], splat<V>(product.x[j + h + c]), row,
+                            upper ? h + c : h + c + 1);
+    if (!sums_first) row += sums;
+  }
+
+  void add_block(bool overwrite) {
+    with_constant<1, 4>(std::min<int64_t>(size, 4),
+                        [&]<int C>(Constant<C>) { add_columns<0, C>(); });
     if constexpr (V::lanes > 4)
-      if (size > 4) with_count(size - 4, [&]<int C>() { add_columns.template operator()<4, C>(); });
-    const V old = load_count<V>(y + top, size), factor = splat<V>(alpha);
-    row = overwrite_own && (upper || j == 0) ? row * factor : fma(row, factor, old);
-    whole ? store(y + top, row) : store_partial(y + top, row, size);
+      with_constant<1, 4>(size - 4, [&]<int C>(Constant<C>) { add_columns<4, C>(); });
+    T* const y = product.y + j;
+    const V old = load_count<V>(y, size), factor = splat<V>(product.alpha);
+    row = overwrite ? row * factor : fma(row, factor, old);
+    whole ? store(y, row) : store_partial(y, row, size);
+  }
+};
+
+// Flat, or the registers of a block would go through memory.
+template <bool far, Uplo uplo, std::floating_point T>
+[[gnu::flatten]] void add_symmetric_panel(const SymmetricProduct<T>& product, Range rows,
+                                          Range columns, bool overwrite_beside,
+                                          bool overwrite_own) {
+  constexpr bool upper = uplo == Uplo::upper;
+  const auto add = [&]<bool whole>(Constant<whole>, int64_t j, int64_t size) {
+    const bool first = j == columns.begin;
+    const int64_t begin = upper ? rows.begin : j + size, end = upper ? j : rows.end;
+    DiagonalBlock<far, uplo, whole, T>{product, j, size, begin, end, overwrite_beside && first}
+        .add_block(overwrite_own && (upper || first));
   };
-  int64_t j = 0;
-  for (; n - j >= V::lanes; j += V::lanes) add_block.template operator()<true>(j);
-  if (j < n) add_block.template operator()<false>(j);
+  constexpr int width = Vec<T>::lanes;
+  int64_t j = columns.begin;
+  for (; columns.end - j >= width; j += width) add(Constant<true>{}, j, width);
+  if (j < columns.end) add(Constant<false>{}, j, columns.end - j);
 }
 
 }  // namespace detail
 
-// n columns with all their stored rows, m in the longest of them: an upper panel ends with the
-// diagonal, a lower one begins with it. x and y belong to the m rows. What is reached here first
-// may be overwritten: the rows outside the diagonal blocks, and those inside.
+// Some columns, as far as the given rows have stored elements of them: an upper panel ends with the
+// diagonal, a lower one begins with it. What is reached here first may be overwritten: the rows
+// beside the diagonal blocks, and those inside.
 template <bool far, std::floating_point T>
-void symv_panel(Uplo uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, T* y,
-                bool overwrite_rows, bool overwrite_own) {
+void symv_panel(Uplo uplo, const SymmetricProduct<T>& product, Range rows, Range columns,
+                bool overwrite_beside, bool overwrite_own) {
   const auto add = uplo == Uplo::upper ? detail::add_symmetric_panel<far, Uplo::upper, T>
                                        : detail::add_symmetric_panel<far, Uplo::lower, T>;
-  add(m, n, alpha, a, lda, x, y, overwrite_rows, overwrite_own);
+  add(product, rows, columns, overwrite_beside, overwrite_own);
 }
 
 namespace detail {
 
-// Contiguous vectors. The sums of a column are added to y block by block, but the columns are
-// passed over in full, eight at a time, which is what memory is fastest at.
+// The sums of a column are added to y block by block, but the columns are passed over in full,
+// eight at a time, which is what memory is fastest at.
 template <bool far, class T>
-void multiply_blocks(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, T* y,
-                     bool overwrite) {
+void multiply_blocks(Uplo uplo, int64_t n, const SymmetricProduct<T>& product, bool overwrite) {
   constexpr int64_t block = symv_block<T>;
   const bool upper = uplo == Uplo::upper;
   for (int64_t j = 0; j < n; j += 8) {
-    const int64_t width = std::min<int64_t>(8, n - j);
+    const Range columns{j, std::min(j + 8, n)};
     const int64_t top = j / block * block, bottom = std::min(top + block, n);
     const bool first = overwrite && j == 0;
     const auto add_beside = [&](int64_t begin, int64_t end) {
       for (int64_t i = begin; i < end; i += block)
-        add_symmetric_block<far>(std::min(block, end - i), width, alpha, a + i + j * lda, lda,
-                                 x + i, x + j, y + i, y + j, first, overwrite && upper && i == 0);
+        add_beside_diagonal<far>(product, {i, std::min(i + block, end)}, columns, first,
+                                 overwrite && upper && i == 0);
     };
     if (upper) {
       add_beside(0, top);
-      symv_panel<far>(uplo, j - top + width, width, alpha, a + top + j * lda, lda, x + top, y + top,
-                      false, overwrite && top == 0);
+      symv_panel<far>(uplo, product, {top, columns.end}, columns, false, overwrite && top == 0);
     } else {
-      symv_panel<far>(uplo, bottom - j, width, alpha, a + j + j * lda, lda, x + j, y + j, first,
-                      first);
+      symv_panel<far>(uplo, product, {j, bottom}, columns, first, first);
       add_beside(bottom, n);
     }
   }
 }
 
 template <class T>
-void multiply_symmetric(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, T* y,
-                        bool overwrite) {
+void multiply_symmetric(Uplo uplo, int64_t n, const SymmetricProduct<T>& product, bool overwrite) {
   if (n <= symv_whole<T>)
-    return symv_panel<false>(uplo, n, n, alpha, a, lda, x, y, overwrite, overwrite);
+    return symv_panel<false>(uplo, product, {0, n}, {0, n}, overwrite, overwrite);
   const auto multiply = from_memory<T>(n) ? multiply_blocks<true, T> : multiply_blocks<false, T>;
-  multiply(uplo, n, alpha, a, lda, x, y, overwrite);
+  multiply(uplo, n, product, overwrite);
 }
 
 // Without work memory, column by column. x and y are logical elements 0.
@@ -232,7 +255,7 @@ void symv(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, in
 
   const auto multiply = [=](const T* x, T* y) {
     if (!is_zero(beta)) apply_beta(n, beta, y, 1);
-    detail::multiply_symmetric(uplo, n, alpha, a, lda, x, y, is_zero(beta));
+    detail::multiply_symmetric<T>(uplo, n, {alpha, a, lda, x, y}, is_zero(beta));
   };
   if (incx == 1 && incy == 1) return multiply(x, y);
 

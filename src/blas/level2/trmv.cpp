@@ -1,3 +1,6 @@
+// The product of a triangular matrix. trmv() goes along the diagonal: detail::multiply_group()
+// takes a few columns of a block on it, gemv() what lies beside.
+
 #include "blas/level2/trmv.hpp"
 
 #include "kernel_api/level2.hpp"

@@ -67,7 +67,7 @@ void multiply_group(TriangleKind kind, int64_t n, int64_t first, const T* a, int
   T old[C], sums[C];
   for (int k = 0; k < C; ++k) old[k] = x[group.at[k]];
   // In steps that the compiler knows, else the elements meet in memory.
-  unrolled<C>([&]<int k>() {
+  unrolled<C>([&]<int k>(Constant<k>) {
     T element[C] = {};
 #pragma GCC unroll 4
     for (int i = k; i < C; ++i)

@@ -1,3 +1,6 @@
+// Solves with a triangular matrix. trsv() goes along the diagonal: detail::solve_columns() or
+// detail::solve_rows() take the blocks on it, the core library's gemv what lies beside.
+
 #include "blas/level2/trsv.hpp"
 
 #include "kernel_api/level2.hpp"

@@ -116,7 +116,7 @@ T sum_in_turn(int64_t n, T start, const Terms& terms) {
   return start;
 }
 
-// The C rows at `at`. `column` gives the elements above or below the diagonal in the order
+// The C rows at `at`. `column` gives the elements above or below the diagonal of a row in the order
 // of x; `solved` rows of them, from `begin` on, are known.
 template <int C, bool unit_stride, bool conjugated, class T, class Columns>
 void solve_rows(bool upper, bool unit_diagonal, const int64_t (&at)[C], const Columns& column,
@@ -127,7 +127,7 @@ void solve_rows(bool upper, bool unit_diagonal, const int64_t (&at)[C], const Co
   for (int k = 0; k < C; ++k) s[k] = x[at[k]];
   const auto terms = [&]<class V>(int64_t i, int k) {
     const auto f = factors<leads_beside<T, C, unit_stride, conjugated>(), conjugated, V>(
-        column(k), x, begin + i);
+        column(at[k]), x, begin + i);
     return Factors<V>{-f.lead, f.other};
   };
   if constexpr (double_complex) {
@@ -138,22 +138,22 @@ void solve_rows(bool upper, bool unit_diagonal, const int64_t (&at)[C], const Co
     else
       lane_sums<Sums::first>(solved, s, terms);
   } else {
-    const auto sum = [&]<SumPlan order>(int k) {
-      s[k] = lane_sum<order>(
+    const auto sum = [&](auto order, int k) {
+      s[k] = lane_sum<order.value>(
           solved, s[k], [&]<class V>(int64_t i) { return terms.template operator()<V>(i, k); });
     };
     if constexpr (C == 2)
-      sum.template operator()<Sums::first>(0), sum.template operator()<Sums::second>(1);
+      sum(Constant<Sums::first>{}, 0), sum(Constant<Sums::second>{}, 1);
     else if (unit_stride)
-      sum.template operator()<Sums::alone>(0);
+      sum(Constant<Sums::alone>{}, 0);
     else if (upper)
-      sum.template operator()<Sums::strided>(0);
+      sum(Constant<Sums::strided>{}, 0);
     else
-      sum.template operator()<Sums::strided_down>(0);
+      sum(Constant<Sums::strided_down>{}, 0);
   }
 
   const auto element = [&](int row, int k) {
-    const T stored = rows<T>(column(k), at[row]);
+    const T stored = rows<T>(column(at[k]), at[row]);
     return conjugated ? conj(stored) : stored;
   };
   for (int k = 0; k < C; ++k) {
@@ -171,13 +171,12 @@ void solve_by_rows(bool upper, bool unit_diagonal, int64_t n, const T* a, int64_
   constexpr bool double_complex = std::same_as<T, ComplexDouble>;
   constexpr int width = double_complex ? 4 : unit_stride ? 2 : 1;
   // Beside a strided vector a lower triangle is read backwards, as the vector has been gathered.
-  const auto solve = [&]<int C>(int64_t done) {
-    const auto with = [&](auto column_at, bool ascending) {
+  const auto solve = [&]<int C>(Constant<C>, int64_t done) {
+    const auto with = [&](auto column, bool ascending) {
       int64_t at[C];
       for (int k = 0; k < C; ++k) at[k] = ascending ? done + k : n - 1 - done - k;
-      solve_rows<C, unit_stride, conjugated>(
-          upper, unit_diagonal, at, [&](int k) { return column_at(at[k]); },
-          ascending ? 0 : n - done, done, x);
+      solve_rows<C, unit_stride, conjugated>(upper, unit_diagonal, at, column,
+                                             ascending ? 0 : n - done, done, x);
     };
     if (unit_stride || upper)
       with([&](int64_t j) { return a + j * lda; }, upper);
@@ -186,9 +185,9 @@ void solve_by_rows(bool upper, bool unit_diagonal, int64_t n, const T* a, int64_
   };
   for (int64_t done = 0; done < n;) {
     if (double_complex ? done >= n % 4 : n - done >= width)
-      solve.template operator()<width>(done), done += width;
+      solve(Constant<width>{}, done), done += width;
     else
-      solve.template operator()<1>(done), done += 1;
+      solve(Constant<1>{}, done), done += 1;
   }
 }
 

@@ -79,6 +79,18 @@ TYPED_TEST(Vectors, updates_change_the_elements_and_nothing_else) {
   });
 }
 
+TYPED_TEST(Vectors, copies_may_overlap) {
+  using T = TypeParam;
+  for (int64_t n : {2, 5, 10, 20, 40, 100})
+    for (const bool up : {false, true}) {
+      std::vector<T> x(n + 1);
+      for (int64_t i = 0; i <= n; ++i) x[i] = T{Real<T>(i)};
+      copy<T>(n, &x[!up], 1, &x[up], 1);
+      for (int64_t i = 0; i < n; ++i)
+        ASSERT_EQ(wide(x[up + i]), wide(T{Real<T>(!up + i)})) << "element " << i << " of " << n;
+    }
+}
+
 TYPED_TEST(Vectors, strides_and_addresses_change_no_bit_of_an_update) {
   using T = TypeParam;
   Random random;

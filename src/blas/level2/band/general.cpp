@@ -1,4 +1,5 @@
-// y := alpha * op(A) * x + beta * y for a general band matrix.
+// y := alpha * op(A) * x + beta * y for a general band matrix. gbmv() takes the columns in parts,
+// add_plain() and Transposed add them; narrow bands go by NarrowBand and sums_across().
 
 #include "blas/level2/band/beta.hpp"
 #include "blas/level2/band/narrow.hpp"
@@ -26,9 +27,9 @@ template <class T, class Body>
 void by_parts(const GeneralBand<T>& band, const Body& body) {
   const int64_t whole = std::min(band.n, band.ku),
                 trailing = std::max(std::min(band.m, band.n) - band.kl, whole);
-  body.template operator()<Part::leading>(0, whole);
-  body.template operator()<Part::whole>(whole, trailing);
-  body.template operator()<Part::trailing>(trailing, band.n);
+  body(Constant<Part::leading>{}, 0, whole);
+  body(Constant<Part::whole>{}, whole, trailing);
+  body(Constant<Part::trailing>{}, trailing, band.n);
 }
 
 // ---- A * x ----
@@ -113,7 +114,7 @@ template <class T, class X, class Y>
   if constexpr (adjacent)
     if (band.m > 8 && is_narrow<T>(band.n, band.ld, band.kl + band.ku + 1, widest<T>))
       done = add_narrow(band, alpha, x, y);
-  by_parts(band, [&]<Part part>(int64_t first, int64_t last) {
+  by_parts(band, [&]<Part part>(Constant<part>, int64_t first, int64_t last) {
     int64_t j = std::max(first, done);
     if constexpr (adjacent && !Complex<T>) {
       Prefetcher prefetcher(band.n * band.ld * sizeof(T));
@@ -244,13 +245,13 @@ struct Transposed {
   static T sum_by_pairs(const T* a, Strided<const T> x, int64_t count) {
     const Strided<const T> rows[2] = {{a, 2}, {a + 1, 2}},
                            others[2] = {{x.first, 2 * x.inc}, {x.first + x.inc, 2 * x.inc}};
-    const auto take = [&]<class V>(int odd, int64_t i) {
+    const auto take = [&]<class V>(V, int odd, int64_t i) {
       return factors<vector_leads, conjugated, V>(rows[odd], others[odd], i);
     };
     const T sum = lane_sum<ColumnSums<T>::strided_pairs>(count / 2, T{}, [&]<class V>(int64_t i) {
-      return RowPair<V>{take.template operator()<V>(0, i), take.template operator()<V>(1, i)};
+      return RowPair<V>{take(V{}, 0, i), take(V{}, 1, i)};
     });
-    return count % 2 ? add_term<true>(sum, take.template operator()<T>(0, count / 2)) : sum;
+    return count % 2 ? add_term<true>(sum, take(T{}, 0, count / 2)) : sum;
   }
 };
 
@@ -264,7 +265,7 @@ void gbmv(Op op, const GeneralBand<T>& band, T alpha, const T* x, int64_t incx, 
     apply_band_beta(ny, beta, y);
     if (is_zero(alpha)) return;
     if (plain) return add_plain(band, alpha, x, y);
-    by_parts(band, [&]<Part part>(int64_t first, int64_t last) {
+    by_parts(band, [&]<Part part>(Constant<part>, int64_t first, int64_t last) {
       if (Complex<T> && op != Op::transpose)
         Transposed<Complex<T>, T>{band, alpha}.template add<part>(first, last, x, y);
       else

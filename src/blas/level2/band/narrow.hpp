@@ -144,7 +144,7 @@ struct NarrowBand {
         t[j - first] = mul(x[j], alpha);
       else
         t[j - first] = x[j];
-    const auto take = [&]<class V, int C>(int64_t i) {
+    const auto take = [&]<class V, int C>(V, Constant<C>, int64_t i) {
       const int64_t next = i - upmost + (goes_down(taking) ? 0 : last);  // new column
       const T* const front = origin + i + next * (ld - 1);
       fetch_along(front, front + C * lanes<V> * ld, ahead);
@@ -156,11 +156,11 @@ struct NarrowBand {
     const int64_t whole = columns + upmost - last;  // the end of the rows that all columns reach
     if constexpr (goes_down(taking))
       for (; bottom <= whole && bottom - group >= std::max(top, upmost); bottom -= group)
-        take.template operator()<V, 4>(bottom - group);
+        take(V{}, Constant<4>{}, bottom - group);
     int64_t i = top;
-    for (; i < upmost && bottom - i >= width; i += width) take.template operator()<V, 1>(i);
-    for (; i + group <= std::min(bottom, whole); i += group) take.template operator()<V, 4>(i);
-    in_rows(y, i, bottom, [&]<class V>(int64_t i) { take.template operator()<V, 1>(i); });
+    for (; i < upmost && bottom - i >= width; i += width) take(V{}, Constant<1>{}, i);
+    for (; i + group <= std::min(bottom, whole); i += group) take(V{}, Constant<4>{}, i);
+    in_rows(y, i, bottom, [&]<class V>(int64_t i) { take(V{}, Constant<1>{}, i); });
   }
 
   // body(top, bottom) for such blocks of rows.

@@ -1,4 +1,5 @@
-// y := alpha * A * x + beta * y for a symmetric or Hermitian band matrix.
+// y := alpha * A * x + beta * y for a symmetric or Hermitian band matrix. band_mv() states the
+// orders of additions for add_symmetric_block(); long and narrow real columns go in larger groups.
 
 #include "blas/level2/band/beta.hpp"
 #include "blas/level2/band/narrow.hpp"
@@ -139,13 +140,12 @@ template <Uplo uplo, std::floating_point T>
   if (upper) add_corner(k, std::min(2 * k, end), 0, k);
   const NarrowBand<T> band =
       upper ? NarrowBand<T>{a.a + k, a.ld, -1, k - 1} : NarrowBand<T>{a.a, a.ld, k, k - 1};
+  const Strided<const T> diagonal{a.a + first, a.ld};
   band.in_blocks(first, end, [&](int64_t top, int64_t bottom) {
     T sums[NarrowBand<T>::block];
     narrow_sums<uplo>(a, top, bottom, x, sums);
     const auto close = [&]<class V>(int64_t i, V row) {
-      const T* const diagonal = a.a + first + i * a.ld;
-      const V own = gathered<V>([&](int l) { return diagonal + l * a.ld; }),
-              t = load<V>(x + i) * splat<V>(alpha);
+      const V own = rows<V>(diagonal, i), t = load<V>(x + i) * splat<V>(alpha);
       return fma(load<V>(sums + i - top), splat<V>(alpha), fma(own, t, row));
     };
     band.template multiply<upper ? Taking::without_right_link : Taking::without_left_link>(
@@ -170,31 +170,32 @@ void band_mv(const BandTriangle<const T>& a, T alpha, const T* x, int64_t incx, 
     const bool narrow =
         k >= 3 && k * sizeof(T) <= 96 && n >= 4 * k + 32 && is_narrow<T>(n, a.ld, k + 1);
     int64_t j = 0;
-    const auto add = [&]<SymmetricOrder order>(int64_t end) {
+    const auto add = [&](auto columns, int64_t end) {
+      constexpr SymmetricOrder order = columns;
       for (; end - j >= order.columns; j += order.columns)
         add_symmetric_block<order>(a, j, alpha, x, y);
     };
     if (a.uplo == Uplo::upper) {
       constexpr SymmetricOrder one = one_column<T>(Uplo::upper, adjacent);
       if constexpr (adjacent && !Complex<T>) {
-        add.template operator()<two_columns<T>(Uplo::upper, true)>(k);
-        add.template operator()<one>(k);
+        add(Constant<two_columns<T>(Uplo::upper, true)>{}, k);
+        add(Constant<one>{}, k);
         if (narrow) j = add_narrow<Uplo::upper>(a, alpha, x, y);
         j = add_fours<Uplo::upper>(a, j, n, alpha, x, y);
-        if (k > 0) add.template operator()<two_columns<T>(Uplo::upper)>(n);
+        if (k > 0) add(Constant<two_columns<T>(Uplo::upper)>{}, n);
       }
       if constexpr (!adjacent && std::same_as<T, ComplexFloat>) {
-        add.template operator()<one>(k);
-        add.template operator()<led_by_matrix(one)>(n);
+        add(Constant<one>{}, k);
+        add(Constant<led_by_matrix(one)>{}, n);
       }
-      add.template operator()<one>(n);
+      add(Constant<one>{}, n);
     } else {
       if constexpr (adjacent && !Complex<T>) {
         if (narrow) j = add_narrow<Uplo::lower>(a, alpha, x, y);
         j = add_fours<Uplo::lower>(a, j, n - k, alpha, x, y);
-        if (k > 0) add.template operator()<two_columns<T>(Uplo::lower)>(n - k);
+        if (k > 0) add(Constant<two_columns<T>(Uplo::lower)>{}, n - k);
       }
-      add.template operator()<one_column<T>(Uplo::lower, adjacent)>(n);
+      add(Constant<one_column<T>(Uplo::lower, adjacent)>{}, n);
     }
   });
 }

@@ -109,7 +109,7 @@ struct BandTriangular {
     const int64_t ahead = fetch_distance<T>(n, a.ld);
     const NarrowBand<T> band =
         up ? NarrowBand<T>{a.a + a.k, a.ld, -1, k - 1} : NarrowBand<T>{a.a, a.ld, k, k - 1};
-    const auto solve_rows = [&]<class V>(int64_t done) {
+    const auto solve_rows = [&]<class V>(V, int64_t done) {
       constexpr int count = lanes<V>, edge = count - 1;
       const int64_t first = up ? n - 1 - done : done, i = up ? first - edge : first;
       V row[1] = {load<V>(x + i)};
@@ -135,9 +135,9 @@ struct BandTriangular {
     for (; n - done >= width; done += width) {
       const T* const columns = a.a + (up ? n - done - width : done) * a.ld;
       fetch_along(columns, columns + width * a.ld, up ? -ahead : ahead);
-      solve_rows.template operator()<V>(done);
+      solve_rows(V{}, done);
     }
-    for (; done < n; ++done) solve_rows.template operator()<T>(done);
+    for (; done < n; ++done) solve_rows(T{}, done);
   }
   [[gnu::flatten]] void solve() const {
     if constexpr (adjacent && !Complex<T>) {

@@ -157,10 +157,23 @@ template <ColumnOrder order, class T, class X>
 [[gnu::flatten]] void multiply(const PackedTriangle<const T>& a, bool unit, int64_t j, X x) {
   const PackedBlock<order.columns, T, X> block(a, j, x);
   block.template update_rows<order>();
-  unrolled<order.columns>([&]<int r>() {
+  unrolled<order.columns>([&]<int r>(Constant<r>) {
     const Terms terms{[&](int k) { return block.column[k][j + r]; },
                       [&](int k) { return block.t[k]; }, T{}, block.t[r]};
     x[j + r] = unit ? ordered_sum<order.unit_block[r]>(terms) : ordered_sum<order.block[r]>(terms);
+  });
+}
+
+// What the elements within a block add to its sums.
+template <Block orders, bool conjugated, int count, class T, class X>
+void add_own_rows(const PackedBlock<count, T, X>& block, T (&sums)[count]) {
+  unrolled<count>([&]<int c>(Constant<c>) {
+    const auto element = [&](int k) {
+      const T stored = block.column[c][block.j + k];
+      return conjugated ? conj(stored) : stored;
+    };
+    sums[c] = ordered_sum<orders[c]>(
+        Terms{element, [&](int k) { return block.t[k]; }, sums[c], block.t[c]});
   });
 }
 
@@ -169,19 +182,11 @@ template <DotOrder order, bool conjugated, class T, class X>
                                           X x) {
   const PackedBlock<order.columns, T, X> block(a, j, x);
   T sums[order.columns] = {};
-  const auto set_sums = [&]<Block stored, Block unit_diagonal>() {
-    unrolled<order.columns>([&]<int c>() {
-      const Terms terms{[&](int k) {
-                          const T element = block.column[c][j + k];
-                          return conjugated ? conj(element) : element;
-                        },
-                        [&](int k) { return block.t[k]; }, sums[c], block.t[c]};
-      sums[c] = unit ? ordered_sum<unit_diagonal[c]>(terms) : ordered_sum<stored[c]>(terms);
-    });
-  };
-  set_sums.template operator()<order.seeds, order.unit_seeds>();
+  unit ? add_own_rows<order.unit_seeds, conjugated>(block, sums)
+       : add_own_rows<order.seeds, conjugated>(block, sums);
   block.template add_dots<order, conjugated, false>(sums);
-  set_sums.template operator()<order.block, order.unit_block>();
+  unit ? add_own_rows<order.unit_block, conjugated>(block, sums)
+       : add_own_rows<order.block, conjugated>(block, sums);
   EACH(c, order.columns) x[j + c] = sums[c];
 }
 
@@ -191,21 +196,21 @@ void tpmv(Op op, const PackedTriangle<const T>& a, bool unit, X x) {
   if (op == Op::none) {
     constexpr ColumnOrder block = Product<T>::columns({upper, adjacent}),
                           last = Product<T>::last_column(upper);
-    return in_blocks<block.columns>(a.n, upper, false, [&]<bool alone>(int64_t j) {
+    return in_blocks<block.columns>(a.n, upper, false, [&]<bool alone>(Constant<alone>, int64_t j) {
       multiply<(alone ? last : block)>(a, unit, j, x);
     });
   }
-  const auto transposed = [&]<bool conjugated>() {
+  const auto transposed = [&]<bool conjugated>(Constant<conjugated>) {
     constexpr DotOrder block = Product<T>::dots({upper, adjacent, conjugated}),
                        last = Product<T>::last_dot({upper, adjacent, conjugated});
-    in_blocks<4>(a.n, !upper, false, [&]<bool alone>(int64_t j) {
+    in_blocks<4>(a.n, !upper, false, [&]<bool alone>(Constant<alone>, int64_t j) {
       multiply_transposed<(alone ? last : block), conjugated>(a, unit, j, x);
     });
   };
   if (Complex<T> && op != Op::transpose)
-    transposed.template operator()<Complex<T>>();
+    transposed(Constant<Complex<T>>{});
   else
-    transposed.template operator()<false>();
+    transposed(Constant<false>{});
 }
 
 }  // namespace

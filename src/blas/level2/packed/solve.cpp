@@ -106,7 +106,7 @@ template <bool upper, ColumnOrder order, class T, class X>
 [[gnu::flatten]] void solve(const PackedTriangle<const T>& a, bool unit, int64_t j, X x) {
   constexpr int count = order.columns;
   PackedBlock<count, T, X> block(a, j, x);
-  unrolled<count>([&]<int step>() {
+  unrolled<count>([&]<int step>(Constant<step>) {
     constexpr int r = upper ? count - 1 - step : step;
     const Terms terms{[&](int k) { return block.column[k][j + r]; },
                       [&](int k) { return block.t[k]; }, block.t[r]};
@@ -126,7 +126,7 @@ template <bool upper, DotOrder order, bool conjugated, class T, class X>
   T sums[count];
   std::copy_n(block.t, count, sums);
   block.template add_dots<order, conjugated, true>(sums);
-  unrolled<count>([&]<int step>() {
+  unrolled<count>([&]<int step>(Constant<step>) {
     constexpr int c = upper ? step : count - 1 - step;
     const auto element = [&](int k) {
       const T stored = block.column[c][j + k];
@@ -171,19 +171,19 @@ template <bool upper, bool conjugated, class T, class X>
   constexpr bool adjacent = std::is_pointer_v<X>;
   if constexpr (!adjacent && std::same_as<T, ComplexDouble>) {
     in_blocks<1>(a.n, upper, true,
-                 [&]<bool>(int64_t j) { solve_strided<upper, conjugated>(a, unit, j, x); });
+                 [&](auto, int64_t j) { solve_strided<upper, conjugated>(a, unit, j, x); });
   } else {
-    const auto solve = [&]<bool unit_diagonal>() {
+    const auto solve = [&]<bool unit_diagonal>(Constant<unit_diagonal>) {
       constexpr DotOrder block = Solution<T>::dots({upper, adjacent, conjugated, unit_diagonal}),
                          last = Solution<T>::last_dot({upper, adjacent, conjugated, unit_diagonal});
-      in_blocks<4>(a.n, upper, true, [&]<bool alone>(int64_t j) {
+      in_blocks<4>(a.n, upper, true, [&]<bool alone>(Constant<alone>, int64_t j) {
         solve_transposed<upper, (alone ? last : block), conjugated>(a, unit, j, x);
       });
     };
     if (unit)
-      solve.template operator()<true>();
+      solve(Constant<true>{});
     else
-      solve.template operator()<false>();
+      solve(Constant<false>{});
   }
 }
 
@@ -192,7 +192,7 @@ void tpsv(Op op, const PackedTriangle<const T>& a, bool unit, X x) {
   if (op == Op::none) {
     constexpr ColumnOrder block = Solution<T>::columns({upper, std::is_pointer_v<X>}),
                           last = Solution<T>::last_column;
-    in_blocks<block.columns>(a.n, !upper, false, [&]<bool alone>(int64_t j) {
+    in_blocks<block.columns>(a.n, !upper, false, [&]<bool alone>(Constant<alone>, int64_t j) {
       solve<upper, (alone ? last : block)>(a, unit, j, x);
     });
   } else if (Complex<T> && op != Op::transpose) {

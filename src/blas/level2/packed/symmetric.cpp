@@ -233,7 +233,7 @@ void packed_mv(Uplo uplo, int64_t n, T alpha, const T* ap, const T* x, int64_t i
   with_vectors(n, x, incx, n, y, incy, [&](auto x, auto y) {
     apply_band_beta(n, beta, y);
     if (is_zero(alpha)) return;
-    const auto add = [&]<Uplo uplo>() {
+    const auto add = [&]<Uplo uplo>(Constant<uplo>) {
       constexpr bool adjacent = std::is_pointer_v<decltype(y)>;
       constexpr Schedule schedule = Packed<T>::schedules[adjacent][uplo == Uplo::lower];
       const PackedTriangle<const T> a{ap, n, uplo};
@@ -244,8 +244,7 @@ void packed_mv(Uplo uplo, int64_t n, T alpha, const T* ap, const T* x, int64_t i
         add_symmetric_block<schedule.blocks>(a, j, alpha, x, y);
       for (; j < n; ++j) add_symmetric_block<schedule.last>(a, j, alpha, x, y);
     };
-    uplo == Uplo::upper ? add.template operator()<Uplo::upper>()
-                        : add.template operator()<Uplo::lower>();
+    uplo == Uplo::upper ? add(Constant<Uplo::upper>{}) : add(Constant<Uplo::lower>{});
   });
 }
 

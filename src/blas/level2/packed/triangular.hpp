@@ -42,9 +42,9 @@ inline void in_blocks(int64_t n, bool ascending, bool rest_first, const Body& bo
     const bool alone = rest_first ? done < rest : done >= n - rest;
     const int64_t count = alone ? 1 : width, j = ascending ? done : n - done - count;
     if (alone)
-      body.template operator()<true>(j);
+      body(Constant<true>{}, j);
     else
-      body.template operator()<false>(j);
+      body(Constant<false>{}, j);
     done += count;
   }
 }
