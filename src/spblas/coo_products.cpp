@@ -12,6 +12,7 @@ constexpr Mirror mirror_of(Variant v) {
          : v.shape == Shape::antisymmetric ? Mirror::minus
                                            : Mirror::none;
 }
+constexpr bool is_mirrored(Variant v) { return mirror_of(v) != Mirror::none; }
 constexpr bool has_identity(Variant v) { return v.unit && v.shape != Shape::antisymmetric; }
 
 // Adds the entries of any kind of matrix to the columns of one panel.
@@ -45,38 +46,29 @@ template <Order how, bool mirrored, class T, class Int>
 constexpr int64_t block = 2048;
 
 template <bool by_columns, Order how, bool mirrored, class T, class Int>
-[[gnu::noinline]] void multiply_columns(Variant v, int64_t first, int64_t last, const Int* m,
-                                        const Int* k, T alpha, const Coo<T, Int>& a, const T* b,
-                                        int64_t ldb, T* c, int64_t ldc, T beta) {
-  if (last < first) return;
-  const int64_t rows = v.shape == Shape::triangular ? *k : *m;
-  if (by_columns)
-    scale(rows, last - first + 1, beta, c + (first - 1) * ldc, ldc);
-  else
-    scale(last - first + 1, rows, beta, c + (first - 1), ldc);
-  const int64_t skip = v.base * (by_columns ? 1 : ldb), skip_c = v.base * (by_columns ? 1 : ldc);
-  const auto add = [&]<int count>(Range some, auto x, auto y) {
-    const Coo<T, Int> part{a.value + some.begin, a.row + some.begin, a.column + some.begin,
-                           some.end - some.begin};
-    add_matrix<how, mirrored, count>(v, part, alpha, x, y);
-  };
-  for_groups<by_columns>(a, a.count, {first - 1, last}, [&](Range columns) {
-    for_panels<by_columns, 4, true, block>({0, a.count}, columns, b - skip, ldb, c - skip_c, ldc,
-                                           add);
-  });
+[[gnu::noinline]] void multiply_columns(const Variant& v,
+                                        const DenseProduct<T, Int, Coo<T, Int>>& p) {
+  const auto [range, m, n, k, alpha, a, b, c, beta] = p;
+  const int64_t rows = v.shape == Shape::triangular ? *k : *m, width = range.end - range.begin;
+  scale_columns<by_columns>(rows, range, beta, c);
+  for_all_panels<by_columns, 4, true, block>(
+      a, a.count, range, b.counted_from(v.base, by_columns), c.counted_from(v.base, by_columns),
+      [&](auto count, Range some, auto x, auto y) {
+        add_matrix<how, mirrored, count>(v, a.part(some), alpha, x, y);
+      });
   if (!has_identity(v)) return;
-  if (by_columns)
-    for (int64_t j = first - 1; j < last; ++j) add_identity(*m, alpha, b + j * ldb, c + j * ldc);
-  else
-    for (int64_t i = 0; i < *m; ++i)
-      add_identity(last - first + 1, alpha, b + i * ldb + first - 1, c + i * ldc + first - 1);
+  const int64_t lines = by_columns ? width : *m, length = by_columns ? *m : width,
+                from = by_columns ? range.begin * b.ld : range.begin,
+                to = by_columns ? range.begin * c.ld : range.begin;
+  for (int64_t i = 0; i < lines; ++i)
+    add_identity(length, alpha, b.first + from + i * b.ld, c.first + to + i * c.ld);
 }
 
 // sums += alpha * A * B by rows, where B comes by columns; `work` takes it by rows and hands the
 // sums back by columns.
 template <class T, class Int>
 [[gnu::noinline]] void multiply_in_work(int64_t first, int64_t last, int64_t m, int64_t k, T alpha,
-                                        const Coo<T, Int>& a, const T* b, int64_t ldb, T* work,
+                                        const Coo<T, Int>& a, Operand<const T> b, T* work,
                                         T* sums) {
   if (last < 1) return;
   const auto transpose = [](int64_t lines, int64_t length, const T* from, int64_t ld, T* to,
@@ -87,33 +79,33 @@ template <class T, class Int>
   };
   constexpr Variant v = variant("1ng__c");
   constexpr Order how = order<T, Int>(v, false);
-  transpose(last, k, b, ldb, work, last);
   // In `c` alpha leads the values, but for the last of an odd number, which leads it.
   const int64_t pairs =
       std::same_as<T, ComplexFloat> ? std::max<int64_t>(a.count, 0) & ~1 : a.count;
-  for_panels<false, 4, true, block>({0, a.count}, {first - 1, last}, work - last, last, sums - last,
-                                    last, [&]<int count>(Range some, auto x, auto y) {
-                                      const auto add = [&](const Coo<T, Int>& part, T by) {
-                                        add_entries<how, false, count>(
-                                            part, Everything{}, Mirror::none, false, by, x, y);
-                                      };
-                                      const int64_t i = some.begin, end = std::min(some.end, pairs);
-                                      add({a.value + i, a.row + i, a.column + i, end - i}, alpha);
-                                      if (end < some.end)
-                                        add({&alpha, a.row + end, a.column + end, 1}, a.value[end]);
-                                    });
+  const auto multiply = [&](auto count, Range some, auto x, auto y) {
+    const auto add = [&](const Coo<T, Int>& part, T by) {
+      add_entries<how, false, count>(part, Everything{}, Mirror::none, false, by, x, y);
+    };
+    const int64_t end = std::min(some.end, pairs);
+    add(a.part({some.begin, end}), alpha);
+    if (end < some.end) add({&alpha, a.row + end, a.column + end, 1}, a.value[end]);
+  };
+  transpose(last, k, b.first, b.ld, work, last);
+  for_panels<false, 4, true, block>({0, a.count}, {first - 1, last},
+                                    Operand<T>{work, last}.counted_from(v.base, false),
+                                    Operand<T>{sums, last}.counted_from(v.base, false), multiply);
   transpose(std::max(m, k), last, sums, last, work, std::max(m, k));
 }
 
 }  // namespace
 }  // namespace qel::spblas
 
-#define QEL_MIRRORED(v) (qel::spblas::mirror_of(v) != qel::spblas::Mirror::none)
 #define MVOUT_RANGE(name, build, Int, p, T)                                                        \
   QEL_EXPORT void build##p##coo##name##__mvout_par(QEL_COO_MVOUT_PAR(T, Int)) {                    \
     constexpr auto v = qel::spblas::variant(#name);                                                \
     (void)nnz;                                                                                     \
-    qel::spblas::multiply<qel::spblas::order<T, Int>(v, true), QEL_MIRRORED(v), T, Int>(           \
+    qel::spblas::multiply<qel::spblas::order<T, Int>(v, true), qel::spblas::is_mirrored(v), T,     \
+                          Int>(                                                                    \
         v,                                                                                         \
         {val + *first - 1, rowind + *first - 1, colind + *first - 1, int64_t{*last} - *first + 1}, \
         m, *alpha, x, y);                                                                          \
@@ -132,19 +124,27 @@ template <class T, class Int>
     qel::spblas::multiply<qel::spblas::Order{}, false, T, Int>(v, {val, rowind, colind, *nnz}, m, \
                                                                *alpha, x, y);                     \
   }
-#define MMOUT(name, build, Int, p, T)                                                              \
-  QEL_EXPORT void build##p##coo##name##__mmout_par(QEL_COO_MMOUT_PAR(T, Int)) {                    \
-    constexpr auto v = qel::spblas::variant(#name);                                                \
-    constexpr bool none = v.shape == qel::spblas::Shape::diagonal && v.unit;                       \
-    qel::spblas::multiply_columns<v.by_columns, qel::spblas::order<T, Int>(v, false),              \
-                                  QEL_MIRRORED(v), T, Int>(v, *first, *last, m, k, *alpha,         \
-                                                           {val, rowind, colind, none ? 0 : *nnz}, \
-                                                           b, *ldb, c, *ldc, *beta);               \
+#define MMOUT(name, build, Int, p, T)                                                 \
+  QEL_EXPORT void build##p##coo##name##__mmout_par(QEL_COO_MMOUT_PAR(T, Int)) {       \
+    constexpr auto v = qel::spblas::variant(#name);                                   \
+    constexpr bool none = v.shape == qel::spblas::Shape::diagonal && v.unit;          \
+    if (*last < *first) return;                                                       \
+    qel::spblas::multiply_columns<v.by_columns, qel::spblas::order<T, Int>(v, false), \
+                                  qel::spblas::is_mirrored(v), T, Int>(               \
+        v, {{int64_t{*first} - 1, *last},                                             \
+            m,                                                                        \
+            nullptr,                                                                  \
+            k,                                                                        \
+            *alpha,                                                                   \
+            {val, rowind, colind, none ? 0 : *nnz},                                   \
+            {b, *ldb},                                                                \
+            {c, *ldc},                                                                \
+            *beta});                                                                  \
   }
-#define MMOUT_WORK(name, build, Int, p, T)                                                   \
-  QEL_EXPORT void build##p##coo##name##__mmout_par(QEL_COO_MMOUT_WORK_PAR(T, Int)) {         \
-    qel::spblas::multiply_in_work<T, Int>(*first, *last, *m, *k, *alpha,                     \
-                                          {val, rowind, colind, *nnz}, b, *ldb, work, sums); \
+#define MMOUT_WORK(name, build, Int, p, T)                                                     \
+  QEL_EXPORT void build##p##coo##name##__mmout_par(QEL_COO_MMOUT_WORK_PAR(T, Int)) {           \
+    qel::spblas::multiply_in_work<T, Int>(*first, *last, *m, *k, *alpha,                       \
+                                          {val, rowind, colind, *nnz}, {b, *ldb}, work, sums); \
   }
 #define ALL(...)                                            \
   MVOUT_ALL(0ng__c, __VA_ARGS__)                            \

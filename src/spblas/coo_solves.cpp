@@ -47,12 +47,6 @@ struct Divisor<T> {
   }
 };
 
-struct Triangle {
-  int64_t m;
-  int base;
-  bool upper, unit, conjugated;
-};
-
 // A row's entries beside the diagonal, to be taken one after the other: in storage order for a
 // lower triangle, from the last to the first for an upper one.
 template <class T, class Int>
@@ -70,7 +64,7 @@ struct SortedRows {
   core::Work<T> value, diagonal;
   core::Work<Int> column, start;
   bool upper;
-  SortedRows(const Triangle& t, const Coo<T, Int>& a)
+  SortedRows(const TriangleRule& t, const Coo<T, Int>& a)
       : value(a.count, 128),
         diagonal(t.m, 128),
         column(a.count, 128),
@@ -119,7 +113,7 @@ struct ScatteredRow {
 };
 template <class T, class Int>
 struct ScatteredRows {
-  Triangle t;
+  TriangleRule t;
   Coo<T, Int> a;
   ScatteredRow<T, Int> operator[](int64_t r) const {
     const Int own = r + t.base;
@@ -137,14 +131,14 @@ struct ScatteredRows {
 
 // x(r) := (x(r) - sum) / diagonal. Whole groups of four entries go to four sums in turn.
 template <int count, class Rows, class X>
-[[gnu::noinline, gnu::flatten]] void solve_rows(const Triangle& t, const Rows& rows, X x) {
+[[gnu::noinline, gnu::flatten]] void solve_rows(const TriangleRule& t, const Rows& rows, X x) {
   using Part = typename X::Part;
   using V = Held<Part>;
   for (int64_t k = 0; k < t.m; ++k) {
     const int64_t r = t.upper ? t.m - 1 - k : k;
     auto row = rows[r];
     V sums[4][count] = {};
-    const auto add = [&]<bool fused>(V* sum) {
+    const auto add = [&](auto fused, V* sum) {
       const int64_t i = row.next();
       const V stored = everywhere<Part>(row.value + i),
               value = t.conjugated ? conj(stored) : stored;
@@ -152,9 +146,9 @@ template <int count, class Rows, class X>
     };
     int64_t left = row.count;
     for (; left >= 4; left -= 4)
-      EACH(g, 4) add.template operator()<true>(sums[g]);
+      EACH(g, 4) add(std::true_type{}, sums[g]);
     EACH(p, count) sums[0][p] = ((sums[0][p] + sums[1][p]) + sums[2][p]) + sums[3][p];
-    for (; left > 0; --left) add.template operator()<false>(sums[0]);
+    for (; left > 0; --left) add(std::false_type{}, sums[0]);
     const Divisor divided{t.conjugated ? conj(row.diagonal) : row.diagonal};
     EACH(p, count) {
       auto* const target = x.at(r + t.base, p);
@@ -164,21 +158,13 @@ template <int count, class Rows, class X>
   }
 }
 
-// Calls work.operator()<count>(x) for panels of the columns.
-template <bool by_columns, class T, class Work>
-inline void for_columns(int64_t first, int64_t last, T* b, int64_t ldb, const Work& work) {
-  for_panels<by_columns, 4, false>(
-      {0, 1}, {first - 1, last}, b, ldb, b, ldb,
-      [&]<int count>(Range, auto, auto x) { work.template operator()<count>(x); });
-}
-
 template <bool by_columns, class T, class Int>
-[[gnu::noinline]] void solve_columns(const Triangle& t, const Coo<T, Int>& a, int64_t first,
-                                     int64_t last, T* b, int64_t ldb) {
-  if (t.m < 1 || last < first) return;
-  b -= t.base * (by_columns ? 1 : ldb);
+[[gnu::noinline]] void solve_columns(const TriangleRule& t, const Coo<T, Int>& a, Range columns,
+                                     Operand<T> b) {
+  if (t.m < 1 || columns.end <= columns.begin) return;
   const SortedRows<T, Int> sorted(t, a);
-  for_columns<by_columns>(first, last, b, ldb, [&]<int count>(auto x) {
+  b = b.counted_from(t.base, by_columns);
+  for_panels<by_columns, 4, false>({0, 1}, columns, b, b, [&](auto count, Range, auto, auto x) {
     if (sorted)
       solve_rows<count>(t, sorted, x);
     else
@@ -189,50 +175,49 @@ template <bool by_columns, class T, class Int>
 // Every diagonal entry divides in its turn.
 template <bool by_columns, class T, class Int>
 [[gnu::noinline]] void divide_columns(int base, bool conjugated, const Coo<T, Int>& a,
-                                      int64_t first, int64_t last, T* b, int64_t ldb) {
-  b -= base * (by_columns ? 1 : ldb);
-  for_columns<by_columns>(first, last, b, ldb, [&]<int count>(auto x) {
+                                      Range columns, Operand<T> b) {
+  b = b.counted_from(base, by_columns);
+  for_panels<by_columns, 4, false>({0, 1}, columns, b, b, [&](auto count, Range, auto, auto x) {
     using Part = typename decltype(x)::Part;
+    constexpr int parts = count;
     for (int64_t i = 0; i < a.count; ++i) {
       if (a.row[i] != a.column[i]) continue;
       const Divisor divided{conjugated ? conj(a.value[i]) : a.value[i]};
-      EACH(p, count) put<Part>(x.at(a.row[i], p), divided(held<Part>(x.at(a.row[i], p))));
+      EACH(p, parts) put<Part>(x.at(a.row[i], p), divided(held<Part>(x.at(a.row[i], p))));
     }
   });
-}
-
-constexpr Triangle triangle(Variant v, int64_t m) {
-  return {m, v.base, v.upper, v.unit, is_conjugated(v.op)};
 }
 
 }  // namespace
 }  // namespace qel::spblas
 
-#define SVOUT(name, build, Int, p, T)                                                  \
-  QEL_EXPORT void build##p##coo##name##__svout_seq(QEL_COO_SVOUT_SEQ(T, Int)) {        \
-    constexpr auto v = qel::spblas::variant(#name);                                    \
-    qel::spblas::solve_columns<true, T, Int>(qel::spblas::triangle(v, *m),             \
-                                             {val, rowind, colind, *nnz}, 1, 1, x, 0); \
+#define SVOUT(name, build, Int, p, T)                                                      \
+  QEL_EXPORT void build##p##coo##name##__svout_seq(QEL_COO_SVOUT_SEQ(T, Int)) {            \
+    constexpr auto v = qel::spblas::variant(#name);                                        \
+    qel::spblas::solve_columns<true, T, Int>(qel::spblas::triangle_rule(v, *m),            \
+                                             {val, rowind, colind, *nnz}, {0, 1}, {x, 0}); \
   }
-#define SMOUT(name, build, Int, p, T)                                                       \
-  QEL_EXPORT void build##p##coo##name##__smout_par(QEL_COO_SMOUT_PAR(T, Int)) {             \
+#define SMOUT(name, build, Int, p, T)                                                          \
+  QEL_EXPORT void build##p##coo##name##__smout_par(QEL_COO_SMOUT_PAR(T, Int)) {                \
+    constexpr auto v = qel::spblas::variant(#name);                                            \
+    qel::spblas::solve_columns<v.by_columns, T, Int>(qel::spblas::triangle_rule(v, *m),        \
+                                                     {val, rowind, colind, *nnz},              \
+                                                     {int64_t{*first} - 1, *last}, {b, *ldb}); \
+  }
+#define SVOUT_DIAGONAL(name, build, Int, p, T)                                              \
+  QEL_EXPORT void build##p##coo##name##__svout_seq(QEL_COO_SVOUT_SEQ(T, Int)) {             \
     constexpr auto v = qel::spblas::variant(#name);                                         \
-    qel::spblas::solve_columns<v.by_columns, T, Int>(                                       \
-        qel::spblas::triangle(v, *m), {val, rowind, colind, *nnz}, *first, *last, b, *ldb); \
-  }
-#define SVOUT_DIAGONAL(name, build, Int, p, T)                                          \
-  QEL_EXPORT void build##p##coo##name##__svout_seq(QEL_COO_SVOUT_SEQ(T, Int)) {         \
-    constexpr auto v = qel::spblas::variant(#name);                                     \
-    (void)m;                                                                            \
-    qel::spblas::divide_columns<true, T, Int>(v.base, qel::is_conjugated(v.op),         \
-                                              {val, rowind, colind, *nnz}, 1, 1, x, 0); \
+    (void)m;                                                                                \
+    qel::spblas::divide_columns<true, T, Int>(v.base, qel::is_conjugated(v.op),             \
+                                              {val, rowind, colind, *nnz}, {0, 1}, {x, 0}); \
   }
 #define SMOUT_DIAGONAL(name, build, Int, p, T)                                                  \
   QEL_EXPORT void build##p##coo##name##__smout_par(QEL_COO_SMOUT_PAR(T, Int)) {                 \
     constexpr auto v = qel::spblas::variant(#name);                                             \
     (void)m;                                                                                    \
-    qel::spblas::divide_columns<v.by_columns, T, Int>(                                          \
-        v.base, qel::is_conjugated(v.op), {val, rowind, colind, *nnz}, *first, *last, b, *ldb); \
+    qel::spblas::divide_columns<v.by_columns, T, Int>(v.base, qel::is_conjugated(v.op),         \
+                                                      {val, rowind, colind, *nnz},              \
+                                                      {int64_t{*first} - 1, *last}, {b, *ldb}); \
   }
 #define ALL(...)                                      \
   QEL_SPBLAS_TRIANGLES(SVOUT, nt, __VA_ARGS__)        \

@@ -68,8 +68,8 @@ struct Ranked : Diagonal<T> {
 
 // Rows go together as long as they have the same terms in the same order, and fit the caches.
 template <Terms terms, class T>
-void add_by_tiles(int64_t m, int64_t k, Ranked<T>* diagonals, int count, Columns<const T> x,
-                  Columns<T> y) {
+void add_by_tiles(int64_t m, int64_t k, Ranked<T>* diagonals, int count, DenseColumns<const T> x,
+                  DenseColumns<T> y) {
   const int64_t together = y.count > 1 ? 1024 : 16384;
   const int64_t rows = std::max(m, k);
   int64_t begin = 0;
@@ -102,7 +102,7 @@ void add_by_tiles(int64_t m, int64_t k, Ranked<T>* diagonals, int count, Columns
 
 template <class T, class Int>
 [[gnu::noinline]] void multiply(Variant v, bool many, int64_t m, int64_t k, T alpha,
-                                const Dia<T, Int>& a, Columns<const T> x, Columns<T> y) {
+                                const Dia<T, Int>& a, DenseColumns<const T> x, DenseColumns<T> y) {
   if (v.unit)
     for (int64_t j = 0; j < y.count; ++j) add_identity(m, alpha, x.at + j * x.ld, y.at + j * y.ld);
   if (m < 1 || k < 1) return;
@@ -113,15 +113,15 @@ template <class T, class Int>
   // Beside few columns the processor follows x by itself.
   const int64_t line = y.count * sizeof(T);
   const bool far = line >= 64 && rows * line > 4 << 20;
-  const auto add = [&]<bool value_leads>() {
+  const auto add = [&](auto value_leads) {
     (far ? add_by_tiles<Terms{true, value_leads, true}, T>
          : add_by_tiles<Terms{true, value_leads, false}, T>)(m, k, diagonals, count, x, y);
   };
   const auto flush = [&] {
     if (single_complex && many)
-      add.template operator()<single_complex>();
+      add(Constant<single_complex>{});
     else
-      add.template operator()<false>();
+      add(std::false_type{});
     count = 0;
   };
   for (int64_t g = 0; g < a.count; ++g)

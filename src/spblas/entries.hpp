@@ -18,6 +18,9 @@ struct Coo {
   const T* value;
   const Int *row, *column;
   int64_t count;
+  Coo part(Range of) const {
+    return {value + of.begin, row + of.begin, column + of.begin, of.end - of.begin};
+  }
 };
 
 // How far apart neighbours in the list are, by a sample of them.

@@ -40,17 +40,23 @@ inline Factors<V> weighted(V value, V x, V alpha) {
     return {alpha, value * x};
 }
 
+// The entries of a triangle that count, and whether ones stand on its diagonal beside them.
+struct SummedTriangle {
+  OneTriangle entries;
+  bool ones;
+};
+
 // y(r) := beta * y(r) + sum of alpha * value * x(column), where rows are contiguous. Sums that take
 // entries in turn follow one another, so that their number costs no registers. An alpha of `one`
 // saves a step for each term, which shows where several registers go together.
 template <SumPlan order, int count, bool one = false, class T, class Int, class X, class Y>
-[[gnu::noinline]] void add_triangle(Range rows, const Csr<T, Int>& a, int base,
-                                    OneTriangle triangle, bool unit, bool conjugated, T alpha, X x,
-                                    Y y, T beta) {
+[[gnu::noinline]] void add_triangle(Range rows, const StoredCsr<T, Int>& a, SummedTriangle triangle,
+                                    T alpha, X x, Y y, T beta) {
+  const int base = a.base;
+  const bool conjugated = a.conjugated;
   if constexpr (!one && !Complex<T> && count > 1)
     if (is_one(alpha))
-      return add_triangle<order, count, true>(rows, a, base, triangle, unit, conjugated, alpha, x,
-                                              y, beta);
+      return add_triangle<order, count, true>(rows, a, triangle, alpha, x, y, beta);
   using Part = typename X::Part;
   constexpr Stage round = order.stages[0];
   constexpr int sums = round.accumulators * round.lanes;
@@ -59,11 +65,11 @@ template <SumPlan order, int count, bool one = false, class T, class Int, class 
   for (int64_t r = rows.begin; r < rows.end; ++r) {
     const Row<T, Int> row = a[r];
     const Int own = r + base;
-    const auto counted = triangle(own);
+    const auto counted = triangle.entries(own);
     fetch_row_ahead<count>(a, r, rows.all, x);
     Part sum[count];
     EACH(p, count) sum[p] = overwrite ? Part{} : scaled(load<Part>(y.at(r, p)), splat<Part>(beta));
-    const auto add = [&]<bool in_round>(int64_t i, int64_t end, int64_t step) {
+    const auto add = [&](auto in_round, int64_t i, int64_t end, int64_t step) {
       constexpr bool fuse = in_round ? round.fused != separate : order.rest == Rest::fused;
       constexpr bool value_first = Complex<T> || (in_round && fuse);
       constexpr bool fuse_value = fuse && value_first;
@@ -85,7 +91,7 @@ template <SumPlan order, int count, bool one = false, class T, class Int, class 
         Part waiting[3][count]{};
         for (int s = 0;;) {
           const int first = s % round.accumulators * round.lanes + s / round.accumulators;
-          add.template operator()<true>(first, whole, sums);
+          add(std::true_type{}, first, whole, sums);
           int pairs = 0;  // as many as there are ones at the end of s
           for (; s >> pairs & 1; ++pairs)
             EACH(p, count) sum[p] = waiting[pairs][p] + sum[p];
@@ -93,9 +99,9 @@ template <SumPlan order, int count, bool one = false, class T, class Int, class 
           EACH(p, count) waiting[pairs][p] = sum[p], sum[p] = Part{};
         }
       }
-    add.template operator()<false>(whole, row.count, 1);
+    add(std::false_type{}, whole, row.count, 1);
     EACH(p, count) {
-      if (unit) sum[p] = add_scaled(sum[p], load<Part>(x.at(own, p)), factor);
+      if (triangle.ones) sum[p] = add_scaled(sum[p], load<Part>(x.at(own, p)), factor);
       store(y.at(r, p), sum[p]);
     }
   }
@@ -103,14 +109,16 @@ template <SumPlan order, int count, bool one = false, class T, class Int, class 
 
 // The same by columns, in lanes. A row with entries that do not count is added one by one.
 template <SumPlan order, int count, class T, class Int>
-[[gnu::noinline]] void add_triangle(Range rows, const Csr<T, Int>& a, int base,
-                                    OneTriangle triangle, bool unit, bool conjugated, T alpha,
-                                    SeparateColumns<const T> x, SeparateColumns<T> y, T beta) {
+[[gnu::noinline]] void add_triangle(Range rows, const StoredCsr<T, Int>& a, SummedTriangle triangle,
+                                    T alpha, SeparateColumns<const T> x, SeparateColumns<T> y,
+                                    T beta) {
+  const int base = a.base;
+  const bool conjugated = a.conjugated;
   const bool overwrite = is_zero(beta);
   for (int64_t r = rows.begin; r < rows.end; ++r) {
     const Row<T, Int> row = a[r];
     const Int own = r + base;
-    const auto counted = triangle(own);
+    const auto counted = triangle.entries(own);
     T sums[count];
     for (int p = 0; p < count; ++p) sums[p] = overwrite ? T{} : scaled(*y.at(r, p), beta);
     const auto terms = [&]<class V>(int64_t i, int p) {
@@ -130,7 +138,7 @@ template <SumPlan order, int count, class T, class Int>
           EACH(p, count) sums[p] = add_term<false>(sums[p], terms.template operator()<T>(i, p));
     }
     EACH(p, count) {
-      if (unit) sums[p] = add_scaled(sums[p], *x.at(own, p), alpha);
+      if (triangle.ones) sums[p] = add_scaled(sums[p], *x.at(own, p), alpha);
       *y.at(r, p) = sums[p];
     }
   }
@@ -138,10 +146,11 @@ template <SumPlan order, int count, class T, class Int>
 
 // y(column) := y(column) - (alpha * value) * x(r): minus the transpose of a strict triangle
 template <int count, class T, class Int, class X, class Y>
-[[gnu::noinline]] void subtract_transpose(Range rows, const Csr<T, Int>& a, int base,
-                                          OneTriangle triangle, bool conjugated, T alpha, X x,
-                                          Y y) {
+[[gnu::noinline]] void subtract_transpose(Range rows, const StoredCsr<T, Int>& a,
+                                          OneTriangle triangle, T alpha, X x, Y y) {
   using Part = typename X::Part;
+  const int base = a.base;
+  const bool conjugated = a.conjugated;
   for (int64_t r = rows.begin; r < rows.end; ++r) {
     const Row<T, Int> row = a[r];
     const Int own = r + base;
@@ -164,15 +173,17 @@ template <int count, class T, class Int, class X, class Y>
 // How the matrix follows from its triangle.
 struct MirroredTriangle {
   bool upper, unit;
-  bool conjugated, mirror_conjugated;  // the stored value in its row; its mirror
-  bool unit_last;                      // the unit diagonal joins a row's sum after the entries
+  bool conjugated;  // the mirror of a value; the matrix tells about the value in its row
+  bool unit_last;   // the unit diagonal joins a row's sum after the entries
 };
 // y += alpha * A * x, where one stored triangle gives the whole matrix. In complex mirrored terms
 // the stored value leads, or alpha * x.
 template <bool value_leads, int count, class T, class Int, class X, class Y>
-[[gnu::noinline]] void mirror_triangle(Range rows, const Csr<T, Int>& a, int base,
+[[gnu::noinline]] void mirror_triangle(Range rows, const StoredCsr<T, Int>& a,
                                        MirroredTriangle mirror, T alpha, X x, Y y) {
   using Part = typename X::Part;
+  const int base = a.base;
+  const bool conjugated = a.conjugated;
   for (int64_t r = rows.begin; r < rows.end; ++r) {
     const Row<T, Int> row = a[r];
     const Int own = r + base;
@@ -189,8 +200,8 @@ template <bool value_leads, int count, class T, class Int, class X, class Y>
       const bool beside = triangle(column);
       if (!beside && (mirror.unit || column != own)) continue;
       const T stored = row.value[i];
-      const Part value = splat<Part>(mirror.conjugated ? conj(stored) : stored);
-      const Part mirrored = splat<Part>(mirror.mirror_conjugated ? conj(stored) : stored);
+      const Part value = splat<Part>(conjugated ? conj(stored) : stored);
+      const Part mirrored = splat<Part>(mirror.conjugated ? conj(stored) : stored);
       EACH(p, count) {
         const auto target = y.at(column, p);
         if (beside)
@@ -217,9 +228,11 @@ constexpr int diagonal_block(bool by_columns, int base) {
 }
 // y(r) := beta * y(r) + (alpha * value) * x(r) for the entries on the diagonal
 template <int count, class T, class Int, class X, class Y>
-[[gnu::noinline]] void add_diagonal(Range rows, const Csr<T, Int>& a, int base, int block,
-                                    bool conjugated, T alpha, X x, Y y, T beta) {
+[[gnu::noinline]] void add_diagonal(Range rows, const StoredCsr<T, Int>& a, int block, T alpha, X x,
+                                    Y y, T beta) {
   using Part = typename X::Part;
+  const int base = a.base;
+  const bool conjugated = a.conjugated;
   const bool overwrite = is_zero(beta);
   for (int64_t r = rows.begin; r < rows.end; ++r) {
     const Row<T, Int> row = a[r];

@@ -23,6 +23,34 @@ struct OneTriangle {
   }
 };
 
+// A matrix as a product reads it: its columns count from `base`.
+template <class T, class Int>
+struct StoredCsr : Csr<T, Int> {
+  int base;
+  bool conjugated;
+};
+// C := beta * C + alpha * op(A) * B for some columns of C, or for some rows where these are
+// contiguous. What a kind of matrix does not need of m, n and k may be null.
+template <class T, class Int, class Matrix = StoredCsr<T, Int>>
+struct DenseProduct {
+  Range range;
+  const Int *m, *n, *k;
+  T alpha;
+  Matrix a;
+  Operand<const T> b;
+  Operand<T> c;
+  T beta;
+};
+
+// A triangle that is solved with, of m rows.
+struct TriangleRule {
+  int64_t m, base;
+  bool upper, unit, conjugated;
+};
+constexpr TriangleRule triangle_rule(const Variant& v, int64_t m) {
+  return {m, v.base, v.upper, v.unit, is_conjugated(v.op)};
+}
+
 // take(column, value) for the entries that count.
 template <class T, class Int, class Counted, class Take>
 inline void for_counted(const Row<T, Int>& row, bool conjugated, const Counted& counted,
@@ -83,10 +111,10 @@ inline void add_entry(typename X::Part (&sums)[count], X x, int64_t column, T fa
 // y := beta * y + alpha * op(A) * x for real matrices and single columns. alpha meets the values of
 // a few entries at once.
 template <RowOrder order, int count, class T, class Int, class X, class Y>
-[[gnu::noinline]] void add_rows(Range rows, const Csr<T, Int>& a, bool conjugated, T alpha, X x,
-                                Y y, T beta) {
+[[gnu::noinline]] void add_rows(Range rows, const StoredCsr<T, Int>& a, T alpha, X x, Y y, T beta) {
   using Part = typename X::Part;
   using V = Vec<T>;
+  const bool conjugated = a.conjugated;
   const bool overwrite = is_zero(beta);
   const auto weighted = [&]<class W>(W value) {
     return scaled(conjugated ? conj(value) : value, splat<W>(alpha));
@@ -141,10 +169,11 @@ inline void add_weighted(int64_t entries, const Int* column, const T* factor, St
 // The same for complex matrices and several columns. There alpha * value costs as much as two
 // terms: it is formed once for all columns and waits in a buffer. A longer row goes in pieces.
 template <RowOrder order, class T, class Int>
-[[gnu::noinline]] void add_complex_rows(Range rows, Range columns, const Csr<T, Int>& a,
-                                        bool conjugated, T alpha, const T* b, int64_t ldb, T* c,
-                                        int64_t ldc, T beta) {
+[[gnu::noinline, gnu::flatten]] void add_complex_rows(Range rows, Range columns,
+                                                      const StoredCsr<T, Int>& a, T alpha,
+                                                      Operand<const T> b, Operand<T> c, T beta) {
   using V = Vec<T>;
+  const bool conjugated = a.conjugated;
   constexpr int64_t most = 256;
   T factor[most];
   for (int64_t r = rows.begin; r < rows.end; ++r) {
@@ -158,12 +187,11 @@ template <RowOrder order, class T, class Int>
         const V value = left < V::lanes ? load_repeated<V>(from, left) : load<V>(from);
         store(factor + i, scaled(conjugated ? conj(value) : value, splat<V>(alpha)));
       }
-      for_panels<false, 8>(
-          {r, r + 1}, columns, b, ldb, c, ldc, [&]<int count>(Range, auto x, auto y) {
-            fetch_row_ahead<count>(a, r, rows.end, x);
-            y.first += r * ldc;
-            add_weighted<order, count>(entries, row.column, factor, start, beta, x, y);
-          });
+      for_panels<false, 8>({r, r + 1}, columns, b, c, [&](auto count, Range, auto x, auto y) {
+        fetch_row_ahead<count>(a, r, rows.end, x);
+        y.first += r * c.ld;
+        add_weighted<order, count>(entries, row.column, factor, start, beta, x, y);
+      });
       start = Start::old;
       row = {row.value + most, row.column + most, row.count - most};
     } while (row.count > 0);
@@ -238,9 +266,11 @@ constexpr ScatterOrder scatter_order(const Variant& v) {
 
 // y += alpha * op(A)' * x
 template <int count, class T, class Int, class X, class Y, class Shape>
-[[gnu::noinline]] void scatter_rows(Range rows, const Csr<T, Int>& a, int base, Shape shape,
-                                    bool conjugated, T alpha, X x, Y y, ScatterOrder order = {}) {
+[[gnu::noinline]] void scatter_rows(Range rows, const StoredCsr<T, Int>& a, Shape shape,
+                                    ScatterOrder order, T alpha, X x, Y y) {
   using Part = typename X::Part;
+  const int base = a.base;
+  const bool conjugated = a.conjugated;
   constexpr bool in_steps = std::same_as<T, ComplexFloat> && std::same_as<Shape, OneTriangle>;
   for (int64_t r = rows.begin; r < rows.end; ++r) {
     const Int own = r + base;
@@ -267,23 +297,29 @@ template <int count, class T, class Int, class X, class Y, class Shape>
 
 // What a kernel does to some columns of C before it adds at any row.
 template <bool by_columns, class T>
-void scale_columns(int64_t rows, Range columns, T beta, T* c, int64_t ldc) {
+void scale_columns(int64_t rows, Range columns, T beta, Operand<T> c) {
   const int64_t width = columns.end - columns.begin;
   if (by_columns)
-    scale(rows, width, beta, c + columns.begin * ldc, ldc);
+    scale(rows, width, beta, c.first + columns.begin * c.ld, c.ld);
   else
-    scale(width, rows, beta, c + columns.begin, ldc);
+    scale(width, rows, beta, c.first + columns.begin, c.ld);
 }
 
 }  // namespace qel::spblas
 
 // Exports a product with many columns through multiply_columns<by_columns>() of the including file.
-// Sizes are handed on by address: what a kernel does not need may be null.
-#define QEL_CSR_MMOUT(name, build, Int, p, T)                                                     \
-  QEL_EXPORT void build##p##csr##name##__mmout_par(QEL_CSR_MMOUT_PAR(T, Int)) {                   \
-    constexpr auto v = qel::spblas::variant(#name);                                               \
-    if (*last < *first) return;                                                                   \
-    qel::spblas::multiply_columns<v.by_columns, T, Int>(v, {int64_t{*first} - 1, *last}, m, n, k, \
-                                                        *alpha, {val, indx, pntrb, pntre}, b,     \
-                                                        *ldb, c, *ldc, *beta);                    \
+#define QEL_CSR_MMOUT(name, build, Int, p, T)                                   \
+  QEL_EXPORT void build##p##csr##name##__mmout_par(QEL_CSR_MMOUT_PAR(T, Int)) { \
+    constexpr auto v = qel::spblas::variant(#name);                             \
+    if (*last < *first) return;                                                 \
+    qel::spblas::multiply_columns<v.by_columns, T, Int>(                        \
+        v, {{int64_t{*first} - 1, *last},                                       \
+            m,                                                                  \
+            n,                                                                  \
+            k,                                                                  \
+            *alpha,                                                             \
+            {{val, indx, pntrb, pntre}, v.base, qel::is_conjugated(v.op)},      \
+            {b, *ldb},                                                          \
+            {c, *ldc},                                                          \
+            *beta});                                                            \
   }

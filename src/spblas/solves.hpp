@@ -8,11 +8,6 @@
 
 namespace qel::spblas {
 
-struct TriangleRule {
-  int64_t m, base;
-  bool upper, unit, conjugated;
-};
-
 // ---- orders ----
 
 enum class Columns { one, adjacent, separate };  // one vector; many by rows; many by columns
@@ -116,7 +111,8 @@ template <SumPlan order, bool conjugated, int count, class V, class T, class Int
   V total[count];
   EACH(p, count) total[p] = V{};
   int64_t i = 0;
-  const auto take = [&]<Stage stage>() __attribute__((always_inline)) {
+  const auto take = [&](auto constant) __attribute__((always_inline)) {
+    constexpr Stage stage = constant;
     if constexpr (stage.step > 0) {
       if (row.count - i < stage.step) return;
       const int64_t from = i, to = row.count - (row.count - i) % stage.step;
@@ -130,8 +126,8 @@ template <SumPlan order, bool conjugated, int count, class V, class T, class Int
       i = to;
     }
   };
-  take.template operator()<order.stages[0]>();
-  take.template operator()<order.stages[1]>();
+  take(Constant<order.stages[0]>{});
+  take(Constant<order.stages[1]>{});
   add_terms<false, false, conjugated>(row, i, row.count, 1, x, total);
   EACH(p, count) sums[p] = total[p];
 }
@@ -270,34 +266,43 @@ template <SumPlan order, bool conjugated, class T, class Int, class Panel>
   }
 }
 
-// The same for many columns, which multiply by 1 / diagonal, formed once for a row.
+// sums[p] = a row beside its diagonal times column p of x, which has the rows that the triangle
+// needs. Returns the diagonal.
+template <bool conjugated, int count, class T, class Int, class Panel>
+[[gnu::always_inline]] inline T sum_lower(const Row<T, Int>& row, Int own, Panel x,
+                                          typename Panel::Part (&sums)[count]) {
+  constexpr bool value_leads = std::same_as<Real<T>, float> || !conjugated;
+  int64_t i = 0;
+  for (; i < row.count && row.column[i] < own; ++i)
+    add_terms<true, value_leads, conjugated>(row, i, i + 1, 1, x, sums);
+  return i < row.count && row.column[i] == own ? row.value[i] : T{};
+}
+template <SumPlan order, Columns columns, bool conjugated, int count, class T, class Int,
+          class Panel>
+[[gnu::always_inline]] inline T sum_upper(const Row<T, Int>& row, Int own, Panel x,
+                                          typename Panel::Part (&sums)[count]) {
+  const auto [beside, diagonal] = half(row, own, true);
+  if (beside.count >= lanes_from<T>(columns, order)) {
+    typename Panel::Part total[count];
+    sum_in_lanes<order, conjugated>(beside, x, total);
+    EACH(p, count) sums[p] = total[p];
+  } else {
+    add_terms<false, false, conjugated>(beside, 0, beside.count, 1, x, sums);
+  }
+  return diagonal;
+}
+
+// Many columns multiply by 1 / diagonal, formed once for a row.
 template <SumPlan order, Columns columns, bool conjugated, int count, class T, class Int,
           class Panel>
 [[gnu::noinline]] void solve_by_rows(Range rows, Csr<T, Int> a, TriangleRule t, Panel x) {
   using Part = typename Panel::Part;
-  constexpr bool value_leads = std::same_as<Real<T>, float> || !conjugated;
   for (int64_t k = rows.begin; k < rows.end; ++k) {
     const int64_t r = t.upper ? t.m - 1 - k : k;
     const Int own = r + t.base;
     Part sums[count] = {};
-    T diagonal{};
-    if (t.upper) {
-      const auto [beside, stored] = half(a[r], own, true);
-      diagonal = stored;
-      if (beside.count >= lanes_from<T>(columns, order)) {
-        Part total[count];
-        sum_in_lanes<order, conjugated>(beside, x, total);
-        EACH(p, count) sums[p] = total[p];
-      } else {
-        add_terms<false, false, conjugated>(beside, 0, beside.count, 1, x, sums);
-      }
-    } else {
-      const Row<T, Int> row = a[r];
-      int64_t i = 0;
-      for (; i < row.count && row.column[i] < own; ++i)
-        add_terms<true, value_leads, conjugated>(row, i, i + 1, 1, x, sums);
-      if (i < row.count && row.column[i] == own) diagonal = row.value[i];
-    }
+    const T diagonal = t.upper ? sum_upper<order, columns, conjugated>(a[r], own, x, sums)
+                               : sum_lower<conjugated>(a[r], own, x, sums);
     const Part inverse =
         t.unit ? Part{} : splat<Part>(quotient(T{1}, conjugated ? conj(diagonal) : diagonal));
     EACH(p, count) {

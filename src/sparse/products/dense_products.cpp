@@ -42,7 +42,7 @@ template <bool by_columns, class T, class Int>
 void multiply_dense(Range rows, int64_t n, T alpha, const Csr<T, Int>& a, const T* b, int64_t ldb,
                     T beta, T* c, int64_t ldc) {
   for_panels<by_columns, by_columns ? 4 : 8, !Complex<T>>(
-      rows, Range{0, n}, b, ldb, c, ldc, [&]<int count>(Range some, auto x, auto y) {
+      rows, Range{0, n}, {b, ldb}, Operand<T>{c, ldc}, [&](auto count, Range some, auto x, auto y) {
         if constexpr (by_columns)
           gather_rows<false, count>(some, a, alpha, x, y, beta);
         else

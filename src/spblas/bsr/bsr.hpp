@@ -34,6 +34,21 @@ struct Bsr {
   }
 };
 
+// The arrays as callers hand them over. What they hold is read only once sizes are tested.
+template <class T, class Int>
+struct BsrArrays {
+  const T* value;
+  const Int *column, *begin, *end;
+  Bsr<T> with_columns_from(int64_t first) const {
+    return {value, column, begin, end, *begin, first};
+  }
+};
+// One-based arrays go with dense operands by columns, zero-based ones with rows. `shift` is taken
+// from columns that count from 0, and added to those that count from 1.
+constexpr int64_t first_column(bool one_based, int64_t shift) {
+  return one_based ? 1 - shift : shift;
+}
+
 // The first block of row i on the diagonal, or null.
 template <class T>
 inline const T* find_diagonal(const Bsr<T>& a, int64_t i, int64_t b) {
@@ -213,7 +228,7 @@ template <class T>
 // ---- products ----
 
 // One dense column, several, or several that are each rounded as one.
-enum class Columns { one, several, each };
+enum class Width { one, several, each };
 
 // Calls work(width, j) for the dense columns, four at a time where there are several.
 template <bool several, class Work>
@@ -225,10 +240,10 @@ template <bool several, class Work>
 }
 
 // y += alpha * op(A) * x.
-template <Columns columns, bool by_columns, class T, class Size>
+template <Width columns, bool by_columns, class T, class Size>
 struct BlockProduct {
   static constexpr int size = constant_size<Size>;
-  static constexpr bool several = columns == Columns::several;
+  static constexpr bool several = columns == Width::several;
   // Mirrored blocks by columns are sums in lanes, once there are enough rows for a round.
   static constexpr bool in_lanes = by_columns && !several && !has_totals(size) &&
                                    (size == 0 || size >= (std::same_as<T, double> ? 4 : 8));
@@ -261,7 +276,7 @@ struct BlockProduct {
         };
         for_rows_of<S::rows>(b, tile);
       };
-      for_columns<columns != Columns::one>(n, strip);
+      for_columns<columns != Width::one>(n, strip);
     }
   }
 

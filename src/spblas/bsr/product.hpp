@@ -6,7 +6,7 @@
 #include "spblas/bsr/bsr.hpp"
 
 namespace qel::spblas {
-template <Columns columns, bool by_columns, class T>
+template <Width columns, bool by_columns, class T>
 void multiply(const BlockUse& use, const Bsr<T>& a, int64_t first, int64_t last, int64_t b,
               int64_t n, T alpha, const Dense<const T>& x, const Dense<T>& y) {
   if (b < 1 || n < 1) return;
@@ -17,8 +17,9 @@ void multiply(const BlockUse& use, const Bsr<T>& a, int64_t first, int64_t last,
 
 // C += alpha * D * B, D being the diagonals of the diagonal blocks or, for any other code, ones.
 template <class T>
-void multiply_diagonal(bool stored, const Bsr<T>& a, int64_t m, int64_t b, int64_t n, T alpha,
-                       const Dense<const T>& x, const Dense<T>& y) {
+[[gnu::noinline]] void multiply_diagonal(bool stored, const Bsr<T>& a, int64_t m, int64_t b,
+                                         int64_t n, T alpha, const Dense<const T>& x,
+                                         const Dense<T>& y) {
   const auto add = [&](int64_t r, auto term) {
     for (int64_t j = 0; j < n; ++j) y(r, j) = term(y(r, j), x(r, j));
   };
@@ -41,12 +42,22 @@ struct Codes {
   int64_t op, fill, diag;
 };
 
+// A call with dense operands. Which of the arguments are read depends on the kind of matrix.
+template <class T, class Int>
+struct ProductCall {
+  const Int *m, *n, *size;
+  const T* alpha;
+  BsrArrays<T, Int> a;
+  const T* b;
+  const Int* ldb;
+  T* c;
+  const Int *ldc, *shift;
+};
+
 // One-based triangular, anti-symmetric and diagonal products handle one dense column; one column is
 // a contiguous vector, but not in one-based general products.
 template <bool by_columns, class T, class Int>
-void multiply_dense(Shape shape, Codes codes, const Int* m, const Int* n, const Int* lb,
-                    const T* alpha, const T* val, const Int* col, const Int* ptrb, const Int* ptre,
-                    const T* b, const Int* ldb, T* c, const Int* ldc, const Int* shift) {
+void multiply_dense(Shape shape, Codes codes, const ProductCall<T, Int>& call) {
   using enum Shape;
   const bool general_by_columns = by_columns && shape == general;
   const bool has_op = shape == general || shape == symmetric || shape == hermitian;
@@ -54,42 +65,44 @@ void multiply_dense(Shape shape, Codes codes, const Int* m, const Int* n, const 
     if (!general_by_columns) return;
     codes.op = 2;
   }
-  if (*m < 1 || *lb < 1) return;
-  const int64_t columns = by_columns && (shape == triangular || !has_op) ? 1 : *n;
+  const int64_t m = *call.m, size = *call.size;
+  if (m < 1 || size < 1) return;
+  const int64_t columns = by_columns && (shape == triangular || !has_op) ? 1 : *call.n;
   if (columns < 1) return;
   const bool vector = columns == 1 && !general_by_columns;
-  const int64_t b_step = vector ? 1 : *ldb, c_step = vector ? 1 : *ldc;
-  const auto dense = [](auto* at, int64_t step) {
+  const auto dense = [=](auto* at, const Int* ld) {
+    const int64_t step = vector ? 1 : *ld;
     return Dense<std::remove_pointer_t<decltype(at)>>{at, by_columns ? 1 : step,
                                                       by_columns ? step : 1};
   };
-  const Dense<const T> x = dense(b, b_step);
-  const Dense<T> y = dense(c, c_step);
-  const Bsr<T> a{val, col, ptrb, ptre, *ptrb, by_columns ? 1 - int64_t{*shift} : *shift};
+  const Dense<const T> x = dense(call.b, call.ldb);
+  const Dense<T> y = dense(call.c, call.ldc);
+  const Bsr<T> a = call.a.with_columns_from(first_column(by_columns, *call.shift));
   if (shape == diagonal)
-    return multiply_diagonal(codes.diag == 1, a, *m, *lb, columns, *alpha, x, y);
+    return multiply_diagonal(codes.diag == 1, a, m, size, columns, *call.alpha, x, y);
   const BlockUse use = block_use(shape, codes.op, codes.fill, codes.diag);
-  const auto run = columns == 1         ? multiply<Columns::one, by_columns, T>
-                   : general_by_columns ? multiply<Columns::each, by_columns, T>
-                                        : multiply<Columns::several, by_columns, T>;
-  run(use, a, 0, *m, *lb, columns, *alpha, x, y);
+  const auto run = columns == 1         ? multiply<Width::one, by_columns, T>
+                   : general_by_columns ? multiply<Width::each, by_columns, T>
+                                        : multiply<Width::several, by_columns, T>;
+  run(use, a, 0, m, size, columns, *call.alpha, x, y);
 }
 
-// Upper products take x and y from the first row on.
-template <bool by_columns, bool upper, class T, class Int>
-void multiply_symmetric(QEL_BSR_MVOUT_PAR(T, Int)) {
-  if (*last < *first) return;
-  const int64_t skipped = upper ? (int64_t{*first} - 1) * *lb : 0;
-  multiply<Columns::one, by_columns>(block_use(Shape::symmetric, 0, !upper, 1),
-                                     {val, col, ptrb, ptre, *ptrb, by_columns}, *first - 1, *last,
-                                     *lb, 1, *alpha, Dense<const T>{x - skipped, 1, 1},
-                                     Dense<T>{y - skipped, 1, 1});
+// y += alpha * A * x for block rows first to last, from 0, of a symmetric matrix. Upper products
+// take x and y from the first row on.
+template <bool by_columns, bool upper, class T>
+void multiply_symmetric(const Bsr<T>& a, int64_t first, int64_t last, int64_t size, T alpha,
+                        const T* x, T* y) {
+  const int64_t skipped = upper ? first * size : 0;
+  multiply<Width::one, by_columns>(block_use(Shape::symmetric, 0, !upper, 1), a, first, last, size,
+                                   1, alpha, Dense<const T>{x - skipped, 1, 1},
+                                   Dense<T>{y - skipped, 1, 1});
 }
 
-// y := beta * y + alpha * A * x.
+// y := beta * y + alpha * A * x for block rows first to last, from 0.
 template <bool by_columns, class T, class Size>
-[[gnu::noinline, gnu::noclone]] void multiply_general(const Bsr<T>& a, int64_t first, int64_t last,
-                                                      Size b, T alpha, const T* x, T beta, T* y) {
+[[gnu::noinline, gnu::noclone]] void multiply_in_strips(const Bsr<T>& a, int64_t first,
+                                                        int64_t last, Size b, T alpha, const T* x,
+                                                        T beta, T* y) {
   using S = Strip<T, Size>;
   using V = typename S::V;
   constexpr bool totals = has_totals(constant_size<Size>);
@@ -128,13 +141,11 @@ template <bool by_columns, class T, class Size>
     for_rows_of<S::rows>(
         b, [&](auto r) __attribute__((always_inline)) { strip(i, r); });
 }
-template <bool by_columns, class T, class Int>
-void multiply_general(QEL_BSR_GEMVOUT_PAR(T, Int)) {
-  if (*last < *first || *lb < 1) return;
-  const Bsr<T> a{val, col, ptrb, ptre, *ptrb, by_columns};
-  with_size(*lb, [&](auto b) {
-    multiply_general<by_columns>(a, *first - 1, *last, b, *alpha, x, *beta, y);
-  });
+template <bool by_columns, class T>
+void multiply_general(const Bsr<T>& a, int64_t first, int64_t last, int64_t size, T alpha,
+                      const T* x, T beta, T* y) {
+  with_size(size,
+            [&](auto b) { multiply_in_strips<by_columns>(a, first, last, b, alpha, x, beta, y); });
 }
 
 }  // namespace qel::spblas
@@ -149,24 +160,28 @@ void multiply_general(QEL_BSR_GEMVOUT_PAR(T, Int)) {
 
 #define QEL_BSR_ONE_VECTOR(base, layout, by_columns, build, Int, p, T)                            \
   QEL_EXPORT void build##p##bsr##base##ng__##layout##__gemvout_par(QEL_BSR_GEMVOUT_PAR(T, Int)) { \
-    qel::spblas::multiply_general<by_columns, T, Int>(first, last, nullptr, lb, alpha, val, col,  \
-                                                      ptrb, ptre, x, beta, y);                    \
+    if (*last < *first || *lb < 1) return;                                                        \
+    const qel::spblas::BsrArrays<T, Int> a{val, col, ptrb, ptre};                                 \
+    qel::spblas::multiply_general<by_columns, T>(a.with_columns_from(base), *first - 1, *last,    \
+                                                 *lb, *alpha, x, *beta, y);                       \
   }                                                                                               \
-  QEL_BSR_SYMMETRIC(base##nsln##layout, by_columns, false, build, Int, p, T)                      \
-  QEL_BSR_SYMMETRIC(base##nsun##layout, by_columns, true, build, Int, p, T)
-#define QEL_BSR_SYMMETRIC(name, by_columns, upper, build, Int, p, T)                            \
-  QEL_EXPORT void build##p##bsr##name##__mvout_par(QEL_BSR_MVOUT_PAR(T, Int)) {                 \
-    qel::spblas::multiply_symmetric<by_columns, upper, T, Int>(first, last, nullptr, lb, alpha, \
-                                                               val, col, ptrb, ptre, x, y);     \
+  QEL_BSR_SYMMETRIC(base##nsln##layout, base, by_columns, false, build, Int, p, T)                \
+  QEL_BSR_SYMMETRIC(base##nsun##layout, base, by_columns, true, build, Int, p, T)
+#define QEL_BSR_SYMMETRIC(name, base, by_columns, upper, build, Int, p, T)                       \
+  QEL_EXPORT void build##p##bsr##name##__mvout_par(QEL_BSR_MVOUT_PAR(T, Int)) {                  \
+    if (*last < *first) return;                                                                  \
+    const qel::spblas::BsrArrays<T, Int> a{val, col, ptrb, ptre};                                \
+    qel::spblas::multiply_symmetric<by_columns, upper, T>(a.with_columns_from(base), *first - 1, \
+                                                          *last, *lb, *alpha, x, y);             \
   }
 
 // The last arguments are the codes that a kind of matrix takes.
-#define QEL_BSRMM_OF(name, shape, by_columns, T, Int, codes, ...)                                \
-  QEL_EXPORT void name(__VA_ARGS__, QEL_BSRMM(T, Int)) {                                         \
-    using qel::spblas::Codes;                                                                    \
-    qel::spblas::multiply_dense<by_columns, T, Int>(qel::spblas::Shape::shape, codes, m, n, lb,  \
-                                                    alpha, val, col, ptrb, ptre, b, ldb, c, ldc, \
-                                                    shift);                                      \
+#define QEL_BSRMM_OF(name, shape, by_columns, T, Int, codes, ...)          \
+  QEL_EXPORT void name(__VA_ARGS__, QEL_BSRMM(T, Int)) {                   \
+    using qel::spblas::Codes;                                              \
+    qel::spblas::multiply_dense<by_columns, T, Int>(                       \
+        qel::spblas::Shape::shape, codes,                                  \
+        {m, n, lb, alpha, {val, col, ptrb, ptre}, b, ldb, c, ldc, shift}); \
   }
 #define QEL_BSRMM_OF_TRIANGLE(name, shape, by_columns, T, Int)                             \
   QEL_BSRMM_OF(name, shape, by_columns, T, Int, (Codes{*op, *fill, *diag}), const Int* op, \

@@ -199,41 +199,54 @@ struct Sweep {
   }
 };
 
+// A call for n right-hand sides, which become the results. One of them needs no ldx.
+template <class T, class Int>
+struct SolveCall {
+  const Int *m, *n, *size;
+  BsrArrays<T, Int> a;
+  T* x;
+  const Int *ldx, *shift;
+};
+
 // One-based arrays go with right-hand sides by columns, each of which is solved by itself.
 template <bool by_rows, bool one_based, class T, class Int>
-void solve(QEL_BSR_SOLVE(T, Int)) {
-  if (*m < 1 || *lb < 1 || *n < 1) return;
-  const Bsr<T> a{val, col, ptrb, ptre, *ptrb, one_based ? 1 - int64_t{*shift} : *shift};
-  const auto sweep = [&](int64_t columns, int64_t step, T* to) {
+void solve(const Int* lower, const Int* nonunit, const SolveCall<T, Int>& call) {
+  const int64_t m = *call.m, n = *call.n, size = *call.size;
+  if (m < 1 || size < 1 || n < 1) return;
+  const Bsr<T> a = call.a.with_columns_from(first_column(one_based, *call.shift));
+  const int64_t ldx = n == 1 ? 1 : *call.ldx;
+  const auto sweep = [&](int64_t columns, int64_t step, T* x) {
     Sweep<T>{
-        a, *lb, by_rows, by_rows == one_based, *lower != 0, *nonunit != 0, columns, step, to}(*m);
+        a, size, by_rows, by_rows == one_based, *lower != 0, *nonunit != 0, columns, step, x}(m);
   };
-  if (!one_based) return sweep(*n, *n == 1 ? 1 : *ldx, x);
-  for (int64_t j = 0; j < *n; ++j) sweep(1, 1, j == 0 ? x : x + j * *ldx);
+  if (!one_based) return sweep(n, ldx, call.x);
+  for (int64_t j = 0; j < n; ++j) sweep(1, 1, call.x + j * ldx);
 }
 
 template <bool one_based, class T, class Int>
-void divide_by_diagonal(QEL_BSR_DIVIDE(T, Int)) {
-  if (*m < 1 || *n == 0 || *lb < 1) return;
-  const Bsr<T> a{val, col, ptrb, ptre, *ptrb, one_based ? 1 - int64_t{*shift} : *shift};
-  const int64_t b = *lb, columns = one_based ? 1 : *n, step = columns == 1 ? 1 : *ldx;
-  for (int64_t i = 0; i < *m; ++i) {
-    const T* const diagonal = find_diagonal(a, i, b);
-    for (int64_t r = 0; r < b; ++r) divide(diagonal, b, r, columns, x + (i * b + r) * step);
+void divide_by_diagonal(const SolveCall<T, Int>& call) {
+  const int64_t m = *call.m, size = *call.size;
+  if (m < 1 || *call.n == 0 || size < 1) return;
+  const Bsr<T> a = call.a.with_columns_from(first_column(one_based, *call.shift));
+  const int64_t columns = one_based ? 1 : *call.n, step = columns == 1 ? 1 : *call.ldx;
+  for (int64_t i = 0; i < m; ++i) {
+    const T* const diagonal = find_diagonal(a, i, size);
+    for (int64_t r = 0; r < size; ++r)
+      divide(diagonal, size, r, columns, call.x + (i * size + r) * step);
   }
 }
 
 }  // namespace qel::spblas
 
-#define QEL_BSR_GAUSS(name, by_rows, one_based, T, Int)                                            \
-  QEL_EXPORT void name(QEL_BSR_SOLVE(T, Int)) {                                                    \
-    qel::spblas::solve<by_rows, one_based, T, Int>(lower, nonunit, m, n, lb, val, col, ptrb, ptre, \
-                                                   x, ldx, shift);                                 \
+#define QEL_BSR_GAUSS(name, by_rows, one_based, T, Int)                     \
+  QEL_EXPORT void name(QEL_BSR_SOLVE(T, Int)) {                             \
+    qel::spblas::solve<by_rows, one_based, T, Int>(                         \
+        lower, nonunit, {m, n, lb, {val, col, ptrb, ptre}, x, ldx, shift}); \
   }
-#define QEL_BSR_INVDIAG(name, one_based, T, Int)                                               \
-  QEL_EXPORT void name(QEL_BSR_DIVIDE(T, Int)) {                                               \
-    qel::spblas::divide_by_diagonal<one_based, T, Int>(m, n, lb, val, col, ptrb, ptre, x, ldx, \
-                                                       shift);                                 \
+#define QEL_BSR_INVDIAG(name, one_based, T, Int)            \
+  QEL_EXPORT void name(QEL_BSR_DIVIDE(T, Int)) {            \
+    qel::spblas::divide_by_diagonal<one_based, T, Int>(     \
+        {m, n, lb, {val, col, ptrb, ptre}, x, ldx, shift}); \
   }
 #define QEL_BSR_SOLVES(build, Int, p, T)                           \
   QEL_BSR_GAUSS(build##p##bsr_gauss, true, true, T, Int)           \

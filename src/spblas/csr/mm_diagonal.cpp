@@ -8,14 +8,14 @@ namespace qel::spblas {
 namespace {
 
 template <bool by_columns, class T, class Int>
-[[gnu::noinline]] void multiply_diagonal(Variant v, Int m, Int n, T alpha, const Csr<T, Int>& a,
-                                         const T* b, int64_t ldb, T* c, int64_t ldc, T beta) {
-  const int block = diagonal_block<T, Int>(by_columns, v.base);
-  b -= v.base * (by_columns ? 1 : ldb);
-  for_panels<by_columns, by_columns ? 4 : 8>(
-      {0, m}, {0, n}, b, ldb, c, ldc, [&]<int count>(Range rows, auto x, auto y) {
-        add_diagonal<count>(rows, a, v.base, block, is_conjugated(v.op), alpha, x, y, beta);
-      });
+[[gnu::noinline]] void multiply_diagonal(Int m, Int n, T alpha, const StoredCsr<T, Int>& a,
+                                         Operand<const T> b, Operand<T> c, T beta) {
+  const int block = diagonal_block<T, Int>(by_columns, a.base);
+  for_panels<by_columns, by_columns ? 4 : 8>({0, m}, {0, n}, b.counted_from(a.base, by_columns), c,
+                                             [&](auto count, Range rows, auto x, auto y) {
+                                               add_diagonal<count>(rows, a, block, alpha, x, y,
+                                                                   beta);
+                                             });
 }
 
 // The core library adds the columns, or the rows, one by one.
@@ -32,12 +32,13 @@ template <bool by_columns, class T, class Int, class Axpy>
 }  // namespace
 }  // namespace qel::spblas
 
-#define MULTIPLY(name, build, Int, p, T)                                        \
-  QEL_EXPORT void build##p##csr##name##__mmout_seq(QEL_CSR_MMOUT_SEQ(T, Int)) { \
-    constexpr auto v = qel::spblas::variant(#name);                             \
-    if (*n < 1) return;                                                         \
-    qel::spblas::multiply_diagonal<v.by_columns, T, Int>(                       \
-        v, *m, *n, *alpha, {val, indx, pntrb, pntre}, b, *ldb, c, *ldc, *beta); \
+#define MULTIPLY(name, build, Int, p, T)                                                          \
+  QEL_EXPORT void build##p##csr##name##__mmout_seq(QEL_CSR_MMOUT_SEQ(T, Int)) {                   \
+    constexpr auto v = qel::spblas::variant(#name);                                               \
+    if (*n < 1) return;                                                                           \
+    qel::spblas::multiply_diagonal<v.by_columns, T, Int>(                                         \
+        *m, *n, *alpha, {{val, indx, pntrb, pntre}, v.base, qel::is_conjugated(v.op)}, {b, *ldb}, \
+        {c, *ldc}, *beta);                                                                        \
   }
 #define STORED(...) QEL_SPBLAS_LAYOUTS(MULTIPLY, nd_n, __VA_ARGS__)
 #define CONJUGATED(...) QEL_SPBLAS_LAYOUTS(MULTIPLY, cd_n, __VA_ARGS__)

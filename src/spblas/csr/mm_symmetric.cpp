@@ -7,27 +7,23 @@ namespace qel::spblas {
 namespace {
 
 template <bool by_columns, class T, class Int>
-[[gnu::noinline]] void multiply_columns(Variant v, Range columns, const Int* m, const Int*,
-                                        const Int*, T alpha, const Csr<T, Int>& a, const T* b,
-                                        int64_t ldb, T* c, int64_t ldc, T beta) {
-  const bool conjugated = v.op != Op::none;
-  const bool mirror_conjugated = conjugated != (v.shape == Shape::hermitian);
-  const MirroredTriangle mirror{v.upper, v.unit, conjugated, mirror_conjugated, !by_columns};
-  scale_columns<by_columns>(*m, columns, beta, c, ldc);
-  const auto multiply = [&]<bool value_leads>() {
-    for_groups<by_columns>(a, *m, columns, [&](Range group) {
-      for_panels<by_columns, by_columns || Complex<T> ? 4 : 8>(
-          {0, *m}, group, b - v.base * (by_columns ? 1 : ldb), ldb,
-          c - v.base * (by_columns ? 1 : ldc), ldc, [&]<int count>(Range rows, auto x, auto y) {
-            mirror_triangle<value_leads, count>(rows, a, v.base, mirror, alpha, x, y);
-          });
-    });
+[[gnu::noinline]] void multiply_columns(const Variant& v, const DenseProduct<T, Int>& p) {
+  StoredCsr<T, Int> a = p.a;
+  a.conjugated = v.op != Op::none;  // the transpose of a Hermitian matrix, too
+  const MirroredTriangle mirror{v.upper, v.unit, a.conjugated != (v.shape == Shape::hermitian),
+                                !by_columns};
+  scale_columns<by_columns>(*p.m, p.range, p.beta, p.c);
+  const auto multiply = [&](auto value_leads) {
+    for_all_panels<by_columns, by_columns || Complex<T> ? 4 : 8>(
+        a, *p.m, p.range, p.b.counted_from(v.base, by_columns),
+        p.c.counted_from(v.base, by_columns), [&](auto count, Range rows, auto x, auto y) {
+          mirror_triangle<value_leads, count>(rows, a, mirror, p.alpha, x, y);
+        });
   };
   if constexpr (by_columns || !Complex<T>)
-    multiply.template operator()<std::same_as<Real<T>, double>>();
+    multiply(std::is_same<Real<T>, double>{});
   else
-    mirror_conjugated ? multiply.template operator()<true>()
-                      : multiply.template operator()<false>();
+    mirror.conjugated ? multiply(std::true_type{}) : multiply(std::false_type{});
 }
 
 }  // namespace

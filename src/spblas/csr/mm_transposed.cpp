@@ -6,19 +6,14 @@ namespace qel::spblas {
 namespace {
 
 template <bool by_columns, class T, class Int>
-[[gnu::noinline]] void multiply_columns(Variant v, Range columns, const Int* m, const Int*,
-                                        const Int* k, T alpha, const Csr<T, Int>& a, const T* b,
-                                        int64_t ldb, T* c, int64_t ldc, T beta) {
-  scale_columns<by_columns>(*k, columns, beta, c, ldc);
-  c -= v.base * (by_columns ? 1 : ldc);
+[[gnu::noinline]] void multiply_columns(const Variant& v, const DenseProduct<T, Int>& p) {
+  scale_columns<by_columns>(*p.k, p.range, p.beta, p.c);
   const auto multiply = [&](auto shape) {
-    for_groups<by_columns>(a, *m, columns, [&](Range group) {
-      for_panels<by_columns, by_columns || Complex<T> ? 4 : 8>(
-          {0, *m}, group, b, ldb, c, ldc, [&]<int count>(Range rows, auto x, auto y) {
-            scatter_rows<count>(rows, a, v.base, shape, is_conjugated(v.op), alpha, x, y,
-                                scatter_order<T, Int>(v));
-          });
-    });
+    for_all_panels<by_columns, by_columns || Complex<T> ? 4 : 8>(
+        p.a, *p.m, p.range, p.b, p.c.counted_from(v.base, by_columns),
+        [&](auto count, Range rows, auto x, auto y) {
+          scatter_rows<count>(rows, p.a, shape, scatter_order<T, Int>(v), p.alpha, x, y);
+        });
   };
   v.shape == Shape::general ? multiply(Everything{}) : multiply(OneTriangle{v.upper, v.unit});
 }

@@ -7,37 +7,29 @@ namespace qel::spblas {
 namespace {
 
 template <bool by_columns, class T, class Int>
-[[gnu::noinline]] void multiply_columns(Variant v, Range columns, const Int* m, const Int*,
-                                        const Int*, T alpha, const Csr<T, Int>& a, const T* b,
-                                        int64_t ldb, T* c, int64_t ldc, T beta) {
-  const Range rows{0, *m};
-  const bool anti = v.shape == Shape::antisymmetric, conjugated = v.op != Op::none;
-  const OneTriangle triangle{v.upper, v.unit || anti};
-  const T* const x = b - v.base * (by_columns ? 1 : ldb);
-  const auto add = [&]<SumPlan order>() {
-    for_groups<by_columns>(a, *m, columns, [&](Range group) {
-      for_panels<by_columns, Complex<T> || by_columns ? 4 : 8>(
-          rows, group, x, ldb, c, ldc, [&]<int count>(Range some, auto from, auto to) {
-            add_triangle<order, count>(some, a, v.base, triangle, v.unit, conjugated, alpha, from,
-                                       to, beta);
-          });
-    });
+[[gnu::noinline]] void multiply_columns(const Variant& v, const DenseProduct<T, Int>& p) {
+  const bool anti = v.shape == Shape::antisymmetric;
+  const SummedTriangle triangle{{v.upper, v.unit || anti}, v.unit};
+  const Operand<const T> b = p.b.counted_from(v.base, by_columns);
+  const auto add = [&](auto order) {
+    for_all_panels<by_columns, Complex<T> || by_columns ? 4 : 8>(
+        p.a, *p.m, p.range, b, p.c, [&](auto count, Range rows, auto x, auto y) {
+          add_triangle<decltype(order)::value, count>(rows, p.a, triangle, p.alpha, x, y, p.beta);
+        });
   };
   constexpr auto order = row_order<T, Int>;
   if (v.base == 0)
-    conjugated ? add.template operator()<order(by_columns, 0, true)>()
-               : add.template operator()<order(by_columns, 0, false)>();
+    p.a.conjugated ? add(Constant<order(by_columns, 0, true)>{})
+                   : add(Constant<order(by_columns, 0, false)>{});
   else
-    conjugated ? add.template operator()<order(by_columns, 1, true)>()
-               : add.template operator()<order(by_columns, 1, false)>();
+    p.a.conjugated ? add(Constant<order(by_columns, 1, true)>{})
+                   : add(Constant<order(by_columns, 1, false)>{});
   if (!anti) return;
-  c -= v.base * (by_columns ? 1 : ldc);
-  for_groups<by_columns>(a, *m, columns, [&](Range group) {
-    for_panels<by_columns, 8>(
-        rows, group, x, ldb, c, ldc, [&]<int count>(Range some, auto from, auto to) {
-          subtract_transpose<count>(some, a, v.base, triangle, conjugated, alpha, from, to);
-        });
-  });
+  for_all_panels<by_columns, 8>(p.a, *p.m, p.range, b, p.c.counted_from(v.base, by_columns),
+                                [&](auto count, Range rows, auto x, auto y) {
+                                  subtract_transpose<count>(rows, p.a, triangle.entries, p.alpha, x,
+                                                            y);
+                                });
 }
 
 }  // namespace

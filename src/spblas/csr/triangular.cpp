@@ -113,7 +113,7 @@ template <class T, class Int>
 template <Variant v, class T, class Int>
 inline void solve(Int m, const Csr<T, Int>& a, T* vector) {
   constexpr bool conjugated = is_conjugated(v.op);
-  const TriangleRule t{m, v.base, v.upper, v.unit, conjugated};
+  const TriangleRule t = triangle_rule(v, m);
   const SeparateColumns<T> x{vector - v.base, 0};
   const auto by_rows = [&](auto x) {
     if constexpr (v.upper)
@@ -153,12 +153,12 @@ inline void solve(Int m, const Csr<T, Int>& a, T* vector) {
   QEL_EXPORT void build##p##csr##name##__svout_seq(QEL_CSR_SVOUT_SEQ(T, Int)) {                \
     qel::spblas::solve<qel::spblas::variant(#name), T, Int>(*m, {val, indx, pntrb, pntre}, x); \
   }
-#define DIVIDE(name, build, Int, p, T)                                                            \
-  QEL_EXPORT void build##p##csr##name##__svout_seq(QEL_CSR_DIAGONAL_SVOUT_SEQ(T, Int)) {          \
-    constexpr auto v = qel::spblas::variant(#name);                                               \
-    qel::spblas::solve_diagonal<1, T, Int>(                                                       \
-        {0, *m}, {val, indx, pntrb, pntre}, {*m, v.base, false, false, qel::is_conjugated(v.op)}, \
-        *alpha, qel::spblas::SeparateColumns<T>{x - v.base, 0});                                  \
+#define DIVIDE(name, build, Int, p, T)                                                      \
+  QEL_EXPORT void build##p##csr##name##__svout_seq(QEL_CSR_DIAGONAL_SVOUT_SEQ(T, Int)) {    \
+    constexpr auto v = qel::spblas::variant(#name);                                         \
+    qel::spblas::solve_diagonal<1, T, Int>({0, *m}, {val, indx, pntrb, pntre},              \
+                                           qel::spblas::triangle_rule(v, *m), *alpha,       \
+                                           qel::spblas::SeparateColumns<T>{x - v.base, 0}); \
   }
 #define ALL(...)                                             \
   QEL_SPBLAS_TRIANGLES(MULTIPLY, nt, __VA_ARGS__)            \

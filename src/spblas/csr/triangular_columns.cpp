@@ -6,14 +6,12 @@ namespace qel::spblas {
 namespace {
 
 template <bool by_columns, bool conjugated, class T, class Int>
-[[gnu::noinline]] void solve_columns(Variant v, Int first, Int last, Int m, const T* alpha,
-                                     const Csr<T, Int>& a, T* c, int64_t ldc, int64_t shift) {
-  const TriangleRule t{m, by_columns ? 1 - shift : shift, v.upper, v.unit, conjugated};
-  c -= t.base * (by_columns ? 1 : ldc);
+[[gnu::noinline]] void solve_columns(const Variant& v, Range range, TriangleRule t, const T* alpha,
+                                     const Csr<T, Int>& a, Operand<T> c) {
   constexpr Columns columns = by_columns ? Columns::separate : Columns::adjacent;
   constexpr SumPlan order = upper_sum<T, Int>(columns, by_columns);
   const Fours led = fours(sizeof(Int) == 8, by_columns, v.upper, v.unit, conjugated, true);
-  const auto solve = [&]<int count>(Range rows, auto, auto x) {
+  const auto solve = [&](auto count, Range rows, auto, auto x) {
     if (v.shape == Shape::diagonal)
       solve_diagonal<count>(rows, a, t, *alpha, x);
     else if (is_transposed(v.op))
@@ -21,20 +19,20 @@ template <bool by_columns, bool conjugated, class T, class Int>
     else
       solve_by_rows<order, columns, conjugated, count>(rows, a, t, x);
   };
-  for_groups<by_columns>(a, m, {int64_t{first} - 1, last}, [&](Range group) {
-    for_panels<by_columns, by_columns || Complex<T> ? 4 : 8, false>({0, m}, group, c, ldc, c, ldc,
-                                                                    solve);
-  });
+  c = c.counted_from(t.base, by_columns);
+  for_all_panels<by_columns, by_columns || Complex<T> ? 4 : 8, false>(a, t.m, range, c, c, solve);
 }
 
 }  // namespace
 }  // namespace qel::spblas
 
-#define SOLVE(name, build, Int, p, T)                                             \
-  QEL_EXPORT void build##p##csr##name##__smout_par(QEL_CSR_SMOUT_PAR(T, Int)) {   \
-    constexpr auto v = qel::spblas::variant(#name);                               \
-    qel::spblas::solve_columns<v.by_columns, qel::is_conjugated(v.op), T, Int>(   \
-        v, *first, *last, *m, alpha, {val, indx, pntrb, pntre}, c, *ldc, *shift); \
+#define SOLVE(name, build, Int, p, T)                                                        \
+  QEL_EXPORT void build##p##csr##name##__smout_par(QEL_CSR_SMOUT_PAR(T, Int)) {              \
+    constexpr auto v = qel::spblas::variant(#name);                                          \
+    auto rule = qel::spblas::triangle_rule(v, *m);                                           \
+    rule.base = v.by_columns ? 1 - int64_t{*shift} : *shift;                                 \
+    qel::spblas::solve_columns<v.by_columns, qel::is_conjugated(v.op), T, Int>(              \
+        v, {int64_t{*first} - 1, *last}, rule, alpha, {val, indx, pntrb, pntre}, {c, *ldc}); \
   }
 #define ALL(...)                               \
   QEL_SPBLAS_TRIANGLES(SOLVE, nt, __VA_ARGS__) \
