@@ -68,7 +68,7 @@ void gemm3m(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a
   const bool small = m < 9 || n < 9 || k < 9;
   const core::Work<R> work(small ? 0 : 3 * (mb * kb + kb * nb + mb * nb), 128,
                            std::same_as<R, float> ? "CGEMM3M" : "ZGEMM3M");
-  if (!work.data) return gemm(opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  if (!work.data) return gemm<T>({opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc});
   const int64_t a_size = mb * kb, b_size = kb * nb, size = mb * nb;
   R *const ap = work.data, *const bp = ap + 3 * a_size, *const product = bp + 3 * b_size;
   for (int64_t j = 0; j < n; j += most)
@@ -79,8 +79,8 @@ void gemm3m(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a
         copy_block(opa, rows, depth, a, lda, i, l, ap, ap + a_size, ap + 2 * a_size);
         copy_block(opb, depth, cols, b, ldb, l, j, bp, bp + b_size, bp + 2 * b_size);
         for (int p = 0; p < 3; ++p)
-          gemm<R>(Op::none, Op::none, rows, cols, depth, 1, ap + p * a_size, rows, bp + p * b_size,
-                  depth, l > 0, product + p * size, rows);
+          gemm<R>({Op::none, Op::none, rows, cols, depth, 1, ap + p * a_size, rows, bp + p * b_size,
+                   depth, R(l > 0), product + p * size, rows});
       }
       combine(rows, cols, product, product + size, product + 2 * size, alpha, beta, c + i + j * ldc,
               ldc);

@@ -150,9 +150,9 @@ void gemm_mixed(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const 
                 {b_panel, b_panel + depth * cols, depth});
         else
           split(cols, depth, b + j + l * ldb, ldb, change, {b_panel, b_panel + cols, 2 * cols});
-        gemm<R>(opa, opb, rows, 2 * cols, depth, 1,
-                a + (opa == Op::none ? i + l * lda : l + i * lda), lda, b_panel,
-                plain ? depth : 2 * cols, l > 0, c_panel, rows);
+        gemm<R>({opa, opb, rows, 2 * cols, depth, 1,
+                 a + (opa == Op::none ? i + l * lda : l + i * lda), lda, b_panel,
+                 plain ? depth : 2 * cols, R(l > 0), c_panel, rows});
       }
       add_split(rows, cols, {c_panel, c_panel + rows * cols, rows}, beta, c + i + j * ldc, ldc);
     }

@@ -5,8 +5,8 @@
 #include "blas/level3/blocked/fallback.hpp"
 #include "blas/level3/blocked/multiply_into_triangle.hpp"
 #include "blas/level3/blocked/symmetric_pack.hpp"
-#include "blas/level3/unpacked/no_copy.hpp"
 #include "blas/level3/triangles/triangular.hpp"
+#include "blas/level3/unpacked/no_copy.hpp"
 #include "blas/scale.hpp"
 #include "core_api/mode.hpp"
 #include "kernel_api/gemm.hpp"
@@ -70,8 +70,8 @@ int32_t no_copy_driver(GemmOpDesc<T>* op, Matrix a, Matrix b, Matrix c, gemm_buf
                        const kernel_info<T>*) {
   constexpr uint32_t either = GemmMatDesc::transposed | GemmMatDesc::conjugate_transposed;
   const auto form = [](Matrix x) { return x->flags & either ? Op::transpose : Op::none; };
-  gemm_no_copy(form(a), form(b), c->rows, c->cols, a->cols, op->alpha, elements<T>(a), a->ld,
-               elements<T>(b), b->ld, op->beta, elements<T>(c), c->ld);
+  gemm_no_copy<T>({form(a), form(b), c->rows, c->cols, a->cols, op->alpha, elements<T>(a), a->ld,
+                   elements<T>(b), b->ld, op->beta, elements<T>(c), c->ld});
   return 0;
 }
 

@@ -107,7 +107,7 @@ void narrow_gemm(const char* name, char transa, char transb, int64_t m, int64_t 
   left.widen_into(wide_a);
   right.widen_into(wide_b);
   const auto multiply = [&](float* out, int64_t ld) {
-    gemm(opa, opb, m, n, k, alpha, wide_a, left.rows, wide_b, right.rows, beta, out, ld);
+    gemm<float>({opa, opb, m, n, k, alpha, wide_a, left.rows, wide_b, right.rows, beta, out, ld});
   };
   if constexpr (halves) {
     float* const wide_c = wide_b + right.size();

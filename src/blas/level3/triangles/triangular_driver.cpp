@@ -140,9 +140,7 @@ bool has_poor_pivot(const GemmMatDesc& a) {
 // A solve whose pivots cannot be inverted beforehand.
 template <class T>
 void solve_by_division(const GemmOpDesc<T>& op, const GemmMatDesc& a, const GemmMatDesc& b) {
-  trsm_recursive(op.side ? Side::right : Side::left, op.uplo ? Uplo::lower : Uplo::upper,
-                 op_of(op.transa), Diag::non_unit, b.rows, b.cols, op.alpha,
-                 static_cast<const T*>(a.base), a.ld, static_cast<T*>(b.base), b.ld);
+  trsm_recursive(triangular_call(op, a, b));
 }
 
 template <class T, bool solve>
