@@ -1,3 +1,6 @@
+// GEMM and GEMMT. An export makes the record of its product, and gemm() picks a road for it by the
+// sizes: unpacked/ multiplies the caller's arrays as they are, blocked/ packs them first.
+
 #include "blas/level3/gemm.hpp"
 
 #include <immintrin.h>

@@ -6,18 +6,18 @@
 namespace qel {
 
 // C := alpha * op(A) * op(B) + beta * C with op(A) m by k and op(B) k by n. An op is none,
-// transpose or conjugate_transpose.
-template <class T>
+// transpose or conjugate_transpose. A and B have types of their own in mixed products.
+template <class T, class A = T, class B = T, class C = T>
 struct MatrixProduct {
   Op opa, opb;
   int64_t m, n, k;
   T alpha;
-  const T* a;
+  const A* a;
   int64_t lda;
-  const T* b;
+  const B* b;
   int64_t ldb;
   T beta;
-  T* c;
+  C* c;
   int64_t ldc;
 };
 

@@ -1,3 +1,7 @@
+// SYMM, SYRK, SYR2K and their Hermitian forms. An export makes the record of its call. Small ones
+// are computed where they lie (unpacked/symmetric.cpp) or in one packed block
+// (blocked/one_block.cpp), the others by the drivers of blocked/driver.hpp.
+
 #include "blas/level3/blocked/call.hpp"
 #include "blas/level3/blocked/one_block.hpp"
 #include "blas/level3/gemm.hpp"

@@ -1,3 +1,7 @@
+// TRMM and TRSM. An export makes the record of its call. Small triangles go to
+// triangles/trmm_small.cpp and trsm_recursive.cpp or into one packed block (blocked/one_block.cpp),
+// the others to triangles/triangular_driver.cpp.
+
 #include "blas/level3/blocked/call.hpp"
 #include "blas/level3/blocked/one_block.hpp"
 #include "blas/level3/operations.hpp"

@@ -176,8 +176,11 @@ void trsm_recursive(const TriangularCall<T>& x) {
   const BlockOrders blocks = block_orders<T>(side, order, lines);
   // A single block without a panel is solved where it lies.
   if (order <= blocks.inner && !fills_panel<T>(side, order, lines)) {
-    if (!is_one(alpha)) scale(m, n, alpha, b, ldb);
-    return trsm_unpacked<T>({side, op, diag, m, n, T{1}, x.a, b, ldb});
+    if (is_one(alpha)) return trsm_unpacked(x);
+    scale(m, n, alpha, b, ldb);
+    TriangularCall<T> scaled = x;
+    scaled.alpha = T{1};
+    return trsm_unpacked(scaled);
   }
 
   const int64_t leaf = std::min(order, blocks.inner);

@@ -92,9 +92,8 @@ struct Triangular : TriangularCall<T, Storage> {
     with_size<1, std::max(3, Vec<T>::lanes - 1)>(m, [&](auto rows) {
       constexpr int known = constant_size<decltype(rows)>;
       if constexpr (0 < known && known <= 3)
-        with_constant<0, 1>(across, [&](auto transposed) {
-          with_constant<0, 1>(
-              upper(), [&](auto upper) { solve_few_rows(rows, transposed, upper, prepare); });
+        with_constant<0, 3>(across + 2 * upper(), [&](auto form) {
+          solve_few_rows(rows, Constant<form % 2 == 1>{}, Constant<form / 2 == 1>{}, prepare);
         });
       else
         solve_few_rows(rows, across, upper(), prepare);
