@@ -1,4 +1,5 @@
-// Which routines serve a blocked level-3 call.
+// Which routines serve a blocked level-3 call. BlockedCall (call.hpp) asks for them, and through
+// the exports callers who share a product among threads of their own.
 
 #include "blas/level3/blocked/blocking.hpp"
 #include "blas/level3/blocked/driver.hpp"

@@ -85,11 +85,11 @@ void multiply_directly(const Stored<Format>& a, const Stored<Format>& b, int64_t
 }
 
 template <class Format, class Result>
-using NarrowProduct =
+using NarrowCall =
     MatrixProduct<float, typename Format::Bits, typename Format::Bits, typename Result::Bits>;
 
 template <class Format, class Result>
-void narrow_gemm(const char* name, const NarrowProduct<Format, Result>& x) {
+void narrow_gemm(const char* name, const NarrowCall<Format, Result>& x) {
   const auto [opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc] = x;
   if (k < 1) return scale<Result>(m, n, beta, c, ldc);
   const Stored<Format> left(opa, m, k, a, lda), right(opb, k, n, b, ldb);

@@ -107,9 +107,9 @@ void multiply_tile(const Block<T>& block, Left<T> left, Rows<T> rows, int64_t i,
     }
   };
   if (is_zero(block.beta))
-    write(std::false_type{});
+    write(Constant<false>{});
   else
-    write(std::true_type{});
+    write(Constant<true>{});
 }
 
 // With a place for a copy, all tiles but the first read the panel from there.
