@@ -17,8 +17,8 @@ void gemm_narrow(benchmark::State& state) {
   const bool transposed = m < n;
   std::vector<T> a(m * k, T{1}), b(k * n, T{1}), c(m * n);
   compute<T>(state, flops<T> * m * n * k, [&] {
-    gemm_unpacked(transposed ? Op::transpose : Op::none, Op::none, m, n, k, T{1}, a.data(),
-                  transposed ? k : m, b.data(), k, T{}, c.data(), m);
+    gemm_unpacked<T>({transposed ? Op::transpose : Op::none, Op::none, m, n, k, T{1}, a.data(),
+                      transposed ? k : m, b.data(), k, T{}, c.data(), m});
   });
 }
 BENCHMARK(gemm_narrow<double>)->Args({200, 3, 200})->Args({4, 200, 200});
@@ -39,8 +39,8 @@ void symm(benchmark::State& state) {
   const int64_t n = state.range(0);
   std::vector<T> a(n * n, T{1}), b(n * n, T{1}), c(n * n);
   compute<T>(state, flops<T> * n * n * n, [&] {
-    symm_unpacked<T, false>(side, Uplo::lower, n, n, T{1}, a.data(), n, b.data(), n, T{}, c.data(),
-                            n);
+    symm_unpacked<T, false>(
+        {side, Uplo::lower, n, n, T{1}, a.data(), n, b.data(), n, T{}, c.data(), n});
   });
 }
 BENCHMARK(symm<double, Side::left>)->Arg(5)->Arg(7);
@@ -50,14 +50,22 @@ BENCHMARK(symm<ComplexDouble, Side::right>)->Arg(8)->Arg(9);
 
 // A triangle of some order with some lines: columns of B for one on the left, rows for one on the
 // right. It is the identity, so that doing it again and again stays in range.
-template <class T, class Work>
-void triangular(benchmark::State& state, Side side, Work work) {
+template <class T>
+void triangular(benchmark::State& state, Side side, void (*work)(const TriangularCall<T>&)) {
   const int64_t order = state.range(0), lines = state.range(1);
   const int64_t m = side == Side::left ? order : lines, n = order + lines - m;
   std::vector<T> a(order * order), b(m * n, T{1});
   for (int64_t i = 0; i < order; ++i) a[i * (order + 1)] = T{1};
   compute<T>(state, flops<T> / 2 * order * order * lines, [&] {
-    work(side, Uplo::lower, Op::none, Diag::non_unit, m, n, T{1}, a.data(), order, b.data(), m);
+    work({side,
+          Op::none,
+          Diag::non_unit,
+          m,
+          n,
+          T{1},
+          {a.data(), order, order, Uplo::lower},
+          b.data(),
+          m});
   });
 }
 
@@ -103,7 +111,8 @@ void tall_syrk(benchmark::State& state) {
   const int64_t n = state.range(0), k = 1000;
   std::vector<T> a(k * n, T{1}), c(n * n);
   compute<T>(state, flops<T> / 2 * n * n * k, [&] {
-    qel::syrk<T, false>(Uplo::lower, true, n, k, T{1}, a.data(), k, T{}, c.data(), n);
+    qel::syrk<T, false>(Uplo::lower, {Op::transpose, Op::none, n, n, k, T{1}, a.data(), k, a.data(),
+                                      k, T{}, c.data(), n});
   });
 }
 BENCHMARK(tall_syrk<float>)->Arg(7)->Arg(8);

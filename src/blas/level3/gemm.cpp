@@ -1,3 +1,6 @@
+// GEMM and GEMMT. An export makes the record of its product, and gemm() picks a road for it by the
+// sizes: unpacked/ multiplies the caller's arrays as they are, blocked/ packs them first.
+
 #include "blas/level3/gemm.hpp"
 
 #include <immintrin.h>
@@ -40,7 +43,8 @@ bool no_copy_serves(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T beta) {
 bool exceptions_are_masked() { return (_mm_getcsr() & _MM_MASK_MASK) == _MM_MASK_MASK; }
 
 template <class T>
-Road pick_road(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T beta) {
+Road pick_road(const MatrixProduct<T>& x) {
+  const auto& [opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc] = x;
   if (core::is_strict()) return Road::blocked;
   if constexpr (Complex<T>) {
     if (small_k_serves(m, n, k, beta)) return Road::small_k;
@@ -56,8 +60,8 @@ Road pick_road(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T beta) {
 // One or two rows on the blocked road, added as its tiles of two columns add them; that of a last
 // column has one sum.
 template <int rows, Complex T>
-void gemm_flat(Op opa, Op opb, int64_t n, int64_t k, T alpha, const T* a, int64_t lda, const T* b,
-               int64_t ldb, T beta, T* c, int64_t ldc) {
+void gemm_flat(const MatrixProduct<T>& x) {
+  auto [opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc] = x;
   const int64_t depth = depth_of_block(k, (k + 1) / 2), right = is_transposed(opa) ? 1 : lda;
   const int64_t down = is_transposed(opb) ? ldb : 1, across = is_transposed(opb) ? 1 : ldb;
   T packed[rows * 256];
@@ -80,77 +84,65 @@ void gemm_flat(Op opa, Op opb, int64_t n, int64_t k, T alpha, const T* a, int64_
 }
 
 template <class T>
-void gemm_blocked(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
-                  const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+void gemm_blocked(const MatrixProduct<T>& x) {
   if constexpr (Complex<T>)
-    if ((m == 1 || (m == 2 && n >= 16 && k >= 8)) && !core::is_strict())
-      return m == 1 ? gemm_flat<1>(opa, opb, n, k, alpha, a, lda, b, ldb, beta, c, ldc)
-                    : gemm_flat<2>(opa, opb, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-  if (gemm_in_one_block(opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc)) return;
-  blocked_product(Operation::gemm, no_uplo, 0, opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c,
-                  ldc)
-      .run();
+    if ((x.m == 1 || (x.m == 2 && x.n >= 16 && x.k >= 8)) && !core::is_strict())
+      return x.m == 1 ? gemm_flat<1>(x) : gemm_flat<2>(x);
+  if (!gemm_in_one_block(x)) blocked_product(Operation::gemm, no_uplo, 0, x).run();
 }
 
 }  // namespace
 
 template <class T>
-void gemm(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
-          const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
-  if (m < 1 || n < 1) return;
-  if (has_no_terms(m, n, k, alpha, beta, c, ldc)) return;
-  switch (pick_road(opa, opb, m, n, k, beta)) {
+void gemm(const MatrixProduct<T>& x) {
+  if (x.m < 1 || x.n < 1) return;
+  if (has_no_terms(x.m, x.n, x.k, x.alpha, x.beta, x.c, x.ldc)) return;
+  switch (pick_road(x)) {
     case Road::small_k:
-      if constexpr (Complex<T>)
-        return gemm_small_k(opa, opb, m, n, k, alpha, a, lda, b, ldb, c, ldc);
+      if constexpr (Complex<T>) return gemm_small_k(x);
     case Road::six:
-      if constexpr (!Complex<T>) return gemm_six(n, alpha, a, lda, b, ldb, beta, c, ldc);
+      if constexpr (!Complex<T>) return gemm_six(x);
     case Road::no_copy:
-      if constexpr (!Complex<T>)
-        return gemm_no_copy(opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+      if constexpr (!Complex<T>) return gemm_no_copy(x);
     case Road::unpacked:
-      return gemm_unpacked(opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+      return gemm_unpacked(x);
     case Road::blocked:
-      return gemm_blocked(opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+      return gemm_blocked(x);
   }
 }
 
 template <class T>
-void gemmt(Uplo uplo, Op opa, Op opb, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
-           const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
-  if (n < 1 || (is_one(beta) && (k < 1 || is_zero(alpha)))) return;
-  if (gemmt_in_one_block(uplo, false, opa, opb, n, k, alpha, a, lda, b, ldb, beta, c, ldc)) return;
-  auto call = blocked_product(Operation::gemmt, code(uplo), triangle_flag(uplo), opa, opb, n, n, k,
-                              alpha, a, lda, b, ldb, beta, c, ldc);
+void gemmt(Uplo uplo, const MatrixProduct<T>& x) {
+  if (x.n < 1 || (is_one(x.beta) && (x.k < 1 || is_zero(x.alpha)))) return;
+  if (gemmt_in_one_block(uplo, false, x)) return;
+  auto call = blocked_product(Operation::gemmt, code(uplo), triangle_flag(uplo), x);
   if (!call.update_triangle(call.a, call.b)) call.run_unpacked();
 }
 
-#define GEMM(p, T)                                                                                \
-  template void gemm(Op, Op, int64_t, int64_t, int64_t, T, const T*, int64_t, const T*, int64_t,  \
-                     T, T*, int64_t);                                                             \
-  template void gemmt(Uplo, Op, Op, int64_t, int64_t, T, const T*, int64_t, const T*, int64_t, T, \
-                      T*, int64_t);
+#define GEMM(p, T)                             \
+  template void gemm(const MatrixProduct<T>&); \
+  template void gemmt(Uplo, const MatrixProduct<T>&);
 QEL_FOR_SDCZ(GEMM)
 
 }  // namespace qel
 
-#define GEMM_EXPORTS(p, T)                                                                      \
-  QEL_EXPORT void qel_blas_avx2_x##p##gemm(                                                     \
-      const char* transa, const char* transb, const int64_t* m, const int64_t* n,               \
-      const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,             \
-      const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                            \
-    using namespace qel;                                                                        \
-    if (*m > 0 && *n > 0)                                                                       \
-      gemm(decode_op(*transa, Op::transpose), decode_op(*transb, Op::transpose), *m, *n, *k,    \
-           *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                                           \
-  }                                                                                             \
-  QEL_EXPORT void qel_blas_avx2_x##p##gemmt(                                                    \
-      const char* uplo, const char* transa, const char* transb, const int64_t* n,               \
-      const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,             \
-      const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                            \
-    using namespace qel;                                                                        \
-    if (*n > 0)                                                                                 \
-      gemmt(decode_uplo(*uplo), decode_op(*transa, Op::none), decode_op(*transb, Op::none), *n, \
-            *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                                      \
+#define GEMM_EXPORTS(p, T)                                                                       \
+  QEL_EXPORT void qel_blas_avx2_x##p##gemm(                                                      \
+      const char* transa, const char* transb, const int64_t* m, const int64_t* n,                \
+      const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,              \
+      const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                             \
+    using namespace qel;                                                                         \
+    if (*m > 0 && *n > 0)                                                                        \
+      gemm<T>({decode_op(*transa, Op::transpose), decode_op(*transb, Op::transpose), *m, *n, *k, \
+               *alpha, a, *lda, b, *ldb, *beta, c, *ldc});                                       \
+  }                                                                                              \
+  QEL_EXPORT void qel_blas_avx2_x##p##gemmt(                                                     \
+      const char* uplo, const char* transa, const char* transb, const int64_t* n,                \
+      const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,              \
+      const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                             \
+    using namespace qel;                                                                         \
+    if (*n > 0)                                                                                  \
+      gemmt<T>(decode_uplo(*uplo), {decode_op(*transa, Op::none), decode_op(*transb, Op::none),  \
+                                    *n, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc});      \
   }
 QEL_FOR_SDCZ(GEMM_EXPORTS)

@@ -5,15 +5,28 @@
 
 namespace qel {
 
-// C := alpha * op(A) * op(B) + beta * C with op(A) m by k and op(B) k by n, on the road that suits
-// the sizes. An op is none, transpose or conjugate_transpose.
-template <class T>
-void gemm(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
-          const T* b, int64_t ldb, T beta, T* c, int64_t ldc);
+// C := alpha * op(A) * op(B) + beta * C with op(A) m by k and op(B) k by n. An op is none,
+// transpose or conjugate_transpose. A and B have types of their own in mixed products.
+template <class T, class A = T, class B = T, class C = T>
+struct MatrixProduct {
+  Op opa, opb;
+  int64_t m, n, k;
+  T alpha;
+  const A* a;
+  int64_t lda;
+  const B* b;
+  int64_t ldb;
+  T beta;
+  C* c;
+  int64_t ldc;
+};
 
-// The same on one triangle of the n by n matrix C with its diagonal.
+// On the road that suits the sizes.
 template <class T>
-void gemmt(Uplo uplo, Op opa, Op opb, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
-           const T* b, int64_t ldb, T beta, T* c, int64_t ldc);
+void gemm(const MatrixProduct<T>& x);
+
+// The same on one triangle of a square C with its diagonal.
+template <class T>
+void gemmt(Uplo uplo, const MatrixProduct<T>& x);
 
 }  // namespace qel

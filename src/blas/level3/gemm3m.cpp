@@ -56,8 +56,8 @@ void combine(int64_t rows, int64_t cols, const R* t1, const R* t2, const R* t3, 
 
 // An op of Op::conjugate stands for an unknown letter.
 template <Complex T, class R = Real<T>>
-void gemm3m(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
-            const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+void gemm3m(const MatrixProduct<T>& x) {
+  const auto [opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc] = x;
   if (k < 1 || is_zero(alpha)) {
     if (!is_one(beta)) scale_leading(m, n, beta, c, ldc);
     return;
@@ -68,7 +68,7 @@ void gemm3m(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a
   const bool small = m < 9 || n < 9 || k < 9;
   const core::Work<R> work(small ? 0 : 3 * (mb * kb + kb * nb + mb * nb), 128,
                            std::same_as<R, float> ? "CGEMM3M" : "ZGEMM3M");
-  if (!work.data) return gemm(opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  if (!work.data) return gemm(x);
   const int64_t a_size = mb * kb, b_size = kb * nb, size = mb * nb;
   R *const ap = work.data, *const bp = ap + 3 * a_size, *const product = bp + 3 * b_size;
   for (int64_t j = 0; j < n; j += most)
@@ -79,8 +79,8 @@ void gemm3m(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a
         copy_block(opa, rows, depth, a, lda, i, l, ap, ap + a_size, ap + 2 * a_size);
         copy_block(opb, depth, cols, b, ldb, l, j, bp, bp + b_size, bp + 2 * b_size);
         for (int p = 0; p < 3; ++p)
-          gemm<R>(Op::none, Op::none, rows, cols, depth, 1, ap + p * a_size, rows, bp + p * b_size,
-                  depth, l > 0, product + p * size, rows);
+          gemm<R>({Op::none, Op::none, rows, cols, depth, 1, ap + p * a_size, rows, bp + p * b_size,
+                   depth, R(l > 0), product + p * size, rows});
       }
       combine(rows, cols, product, product + size, product + 2 * size, alpha, beta, c + i + j * ldc,
               ldc);
@@ -96,20 +96,20 @@ void gemm3m(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a
                                        qel::Real<T>* im, qel::Real<T>* sum) {                   \
     qel::copy_block(qel::Op::op, rows, cols, source, ld, row, col, re, im, sum);                \
   }
-#define THREE_PRODUCTS(p, T)                                                                   \
-  COPY(p##gemm3m_copyan, T, none)                                                              \
-  COPY(p##gemm3m_copyat, T, transpose)                                                         \
-  COPY(p##gemm3m_copyac, T, conjugate_transpose)                                               \
-  COPY(p##gemm3m_copybn, T, none)                                                              \
-  COPY(p##gemm3m_copybt, T, transpose)                                                         \
-  COPY(p##gemm3m_copybc, T, conjugate_transpose)                                               \
-  QEL_EXPORT void qel_blas_avx2_x##p##gemm3m(                                                  \
-      const char* transa, const char* transb, const int64_t* m, const int64_t* n,              \
-      const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,            \
-      const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                           \
-    using namespace qel;                                                                       \
-    if (*m > 0 && *n > 0)                                                                      \
-      gemm3m(decode_op(*transa, Op::conjugate), decode_op(*transb, Op::conjugate), *m, *n, *k, \
-             *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                                        \
+#define THREE_PRODUCTS(p, T)                                                                       \
+  COPY(p##gemm3m_copyan, T, none)                                                                  \
+  COPY(p##gemm3m_copyat, T, transpose)                                                             \
+  COPY(p##gemm3m_copyac, T, conjugate_transpose)                                                   \
+  COPY(p##gemm3m_copybn, T, none)                                                                  \
+  COPY(p##gemm3m_copybt, T, transpose)                                                             \
+  COPY(p##gemm3m_copybc, T, conjugate_transpose)                                                   \
+  QEL_EXPORT void qel_blas_avx2_x##p##gemm3m(                                                      \
+      const char* transa, const char* transb, const int64_t* m, const int64_t* n,                  \
+      const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,                \
+      const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                               \
+    using namespace qel;                                                                           \
+    if (*m > 0 && *n > 0)                                                                          \
+      gemm3m<T>({decode_op(*transa, Op::conjugate), decode_op(*transb, Op::conjugate), *m, *n, *k, \
+                 *alpha, a, *lda, b, *ldb, *beta, c, *ldc});                                       \
   }
 QEL_FOR_CZ(THREE_PRODUCTS)

@@ -107,9 +107,9 @@ struct MixedColumn {
   }
 };
 
-template <Complex T, class R = Real<T>>
-void multiply_directly(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const R* a,
-                       int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+template <Complex T>
+void multiply_directly(const MatrixProduct<T, Real<T>>& x) {
+  auto [opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc] = x;
   const int64_t down = opa == Op::none ? 1 : lda, across = opa == Op::none ? lda : 1;
   for (int64_t j = 0; j < n; ++j, c += ldc) {
     const MixedColumn<T> column{m, k, alpha, a, down, across, column_of(opb, b, ldb, j), c};
@@ -127,13 +127,13 @@ void multiply_directly(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha,
 // ---- by blocks ----
 
 template <Complex T, class R = Real<T>>
-void gemm_mixed(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const R* a, int64_t lda,
-                const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+void gemm_mixed(const MatrixProduct<T, R>& x) {
+  const auto [opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc] = x;
   if (has_no_terms(m, n, k, alpha, beta, c, ldc)) return;
   constexpr int64_t most_rows = 1000, most_cols = 192, most_depth = 192;
   const bool small = m < 4 || n < 4 || k < 4;
   const core::Work<R> work(small ? 0 : 2 * most_cols * (most_depth + most_rows), 128);
-  if (!work.data) return multiply_directly(opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  if (!work.data) return multiply_directly(x);
   R *const b_panel = work.data, *const c_panel = b_panel + 2 * most_cols * most_depth;
 
   using By = Change<T>;
@@ -150,9 +150,9 @@ void gemm_mixed(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const 
                 {b_panel, b_panel + depth * cols, depth});
         else
           split(cols, depth, b + j + l * ldb, ldb, change, {b_panel, b_panel + cols, 2 * cols});
-        gemm<R>(opa, opb, rows, 2 * cols, depth, 1,
-                a + (opa == Op::none ? i + l * lda : l + i * lda), lda, b_panel,
-                plain ? depth : 2 * cols, l > 0, c_panel, rows);
+        gemm<R>({opa, opb, rows, 2 * cols, depth, 1,
+                 a + (opa == Op::none ? i + l * lda : l + i * lda), lda, b_panel,
+                 plain ? depth : 2 * cols, R(l > 0), c_panel, rows});
       }
       add_split(rows, cols, {c_panel, c_panel + rows * cols, rows}, beta, c + i + j * ldc, ldc);
     }
@@ -181,8 +181,9 @@ void get_regions(void** block, void** (&regions)[4]) {
       const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                               \
     using namespace qel;                                                                           \
     if (*m > 0 && *n > 0)                                                                          \
-      gemm_mixed(decode_op(*transa, Op::transpose), decode_op(*transb, Op::conjugate_transpose),   \
-                 *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                            \
+      gemm_mixed<T>({decode_op(*transa, Op::transpose),                                            \
+                     decode_op(*transb, Op::conjugate_transpose), *m, *n, *k, *alpha, a, *lda, b,  \
+                     *ldb, *beta, c, *ldc});                                                       \
   }                                                                                                \
   QEL_EXPORT void qel_blas_avx2_##name##_getbufs(const void*, const void*, const void*,            \
                                                  void** block, void** region1, void** region2,     \

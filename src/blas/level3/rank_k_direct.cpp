@@ -15,7 +15,6 @@ namespace {
 template <class T, bool hermitian = false>
 struct Update {
   using Scalar = ScalarOf<T, hermitian>;
-  static constexpr Op mirror = hermitian ? Op::conjugate_transpose : Op::transpose;
 
   bool upper, transposed;
   int64_t n, k;
@@ -26,8 +25,12 @@ struct Update {
   T* c;
   int64_t ldc;
 
-  Op left() const { return transposed ? mirror : Op::none; }
-  Op right() const { return transposed ? Op::none : mirror; }
+  Uplo uplo() const { return upper ? Uplo::upper : Uplo::lower; }
+  Op left() const { return left_op<hermitian>(transposed); }
+  Op right() const { return right_op<hermitian>(transposed); }
+  MatrixProduct<T> product() const {
+    return {left(), right(), n, n, k, T{alpha}, a, lda, a, lda, T{beta}, c, ldc};
+  }
   // Row i of op(A) from element l on; its elements lie `step` apart.
   const T* row(int64_t i, int64_t l = 0) const {
     return transposed ? a + l + i * lda : a + i + l * lda;
@@ -41,7 +44,8 @@ struct Update {
   // The rows from i on times the rows from j on.
   void multiply(int64_t i, int64_t rows, int64_t j, int64_t columns, T factor, T* out,
                 int64_t ld) const {
-    gemm(left(), right(), rows, columns, k, T{alpha}, row(i), lda, row(j), lda, factor, out, ld);
+    gemm<T>(
+        {left(), right(), rows, columns, k, T{alpha}, row(i), lda, row(j), lda, factor, out, ld});
   }
   // What the stored triangle has beside the block [i, end) on the far side of its diagonal.
   void add_beside(int64_t i, int64_t end) const {
@@ -198,10 +202,7 @@ template <class R>
 void syrk_four(const Update<R>& update) {
   using V = Vec<R>;
   constexpr int lanes = V::lanes;
-  if (update.n != 4)
-    return syrk<R, false>(update.upper ? Uplo::upper : Uplo::lower, update.transposed, update.n,
-                          update.k, update.alpha, update.a, update.lda, update.beta, update.c,
-                          update.ldc);
+  if (update.n != 4) return syrk<R, false>(update.uplo(), update.product());
   if (update.is_nothing()) return;
   if (!update.is_product()) return update.scale();
 
@@ -246,12 +247,9 @@ void syrk_complex(const Update<T>& update) {
   if (update.is_nothing()) return;
   if (is_zero(update.alpha)) return update.scale();
   const core::Work<T> work(most * most, 128, std::same_as<T, ComplexFloat> ? "CSYRK" : "ZSYRK");
-  if (!work.data)
-    return gemmt_unpacked(update.upper ? Uplo::upper : Uplo::lower, update.left(), update.right(),
-                          update.n, update.k, update.alpha, update.a, update.lda, update.a,
-                          update.lda, update.beta, update.c, update.ldc);
+  if (!work.data) return gemmt_unpacked(update.uplo(), update.product());
   if (is_zero(update.beta)) update.scale();
-  const FullTriangle<T> c{update.c, update.n, update.ldc, update.upper ? Uplo::upper : Uplo::lower};
+  const FullTriangle<T> c{update.c, update.n, update.ldc, update.uplo()};
   if (!is_zero(update.beta) && !is_one(update.beta))
     for (int64_t j = 0; j < c.n; ++j) {
       const Column<T> column = c(j);

@@ -1,5 +1,6 @@
 // GEMM with k = 1: C := alpha * a * b + beta * C for a column a and a row b.
 
+#include "blas/level3/unpacked/rows.hpp"
 #include "blas/scale.hpp"
 #include "kernel_api/gemm.hpp"
 
@@ -18,16 +19,12 @@ V updated(V factor, V a, V beta, V c) {
 // One column of C; `factor` is alpha times its element of b.
 template <Beta beta_is, class T>
 void update_column(int64_t m, T factor, const T* a, int64_t inca, bool conjugate, T beta, T* c) {
-  using V = Vec<T>;
-  const auto rows = [&]<class U>(int64_t i) {
-    const U x =
-        inca == 1 ? load<U>(a + i) : gathered<U>([=](int64_t r) { return a + (i + r) * inca; });
-    const U old = beta_is == Beta::zero ? U{} : load<U>(c + i);
-    store(c + i, updated<beta_is>(splat<U>(factor), conjugate ? conj(x) : x, splat<U>(beta), old));
-  };
-  int64_t i = 0;
-  for (; i + V::lanes <= m; i += V::lanes) rows.template operator()<V>(i);
-  for (; i < m; ++i) rows.template operator()<T>(i);
+  each_row<T>(0, m, [&]<class V>(int64_t i) {
+    const V x =
+        inca == 1 ? load<V>(a + i) : gathered<V>([=](int64_t r) { return a + (i + r) * inca; });
+    const V old = beta_is == Beta::zero ? V{} : load<V>(c + i);
+    store(c + i, updated<beta_is>(splat<V>(factor), conjugate ? conj(x) : x, splat<V>(beta), old));
+  });
 }
 
 template <class T>

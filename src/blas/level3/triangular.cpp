@@ -1,3 +1,7 @@
+// TRMM and TRSM. An export makes the record of its call. Small triangles go to
+// triangles/trmm_small.cpp and trsm_recursive.cpp or into one packed block (blocked/one_block.cpp),
+// the others to triangles/triangular_driver.cpp.
+
 #include "blas/level3/blocked/call.hpp"
 #include "blas/level3/blocked/one_block.hpp"
 #include "blas/level3/operations.hpp"
@@ -10,19 +14,18 @@ namespace qel {
 namespace {
 
 template <class T>
-void run_blocked(Operation operation, Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n,
-                 T alpha, const T* a, int64_t lda, T* b, int64_t ldb) {
-  const int64_t order = side == Side::left ? m : n;
-  BlockedCall<T>{{.alpha = alpha,
+void run_blocked(Operation operation, const TriangularCall<T>& x) {
+  const auto& [a, order, lda, uplo] = x.a;
+  BlockedCall<T>{{.alpha = x.alpha,
                   .beta = T{1},
-                  .side = code(side),
+                  .side = code(x.side),
                   .uplo = code(uplo),
-                  .diag = code(diag),
-                  .transa = code(op),
+                  .diag = code(x.diag),
+                  .transa = code(x.op),
                   .transb = no_operand,
                   .op = operation},
-                 describe(a, order, order, lda, op, triangle_flag(uplo) | diagonal_flag(diag)),
-                 describe(b, m, n, ldb),
+                 describe(a, order, order, lda, x.op, triangle_flag(uplo) | diagonal_flag(x.diag)),
+                 describe(x.b, x.m, x.n, x.ldb),
                  {}}
       .run();
 }
@@ -45,43 +48,44 @@ bool solves_recursively(Side side, int64_t order) {
 }  // namespace
 
 template <class T>
-void trmm(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha, const T* a,
-          int64_t lda, T* b, int64_t ldb) {
-  if (m < 1 || n < 1) return;
+void trmm(const TriangularCall<T>& x) {
+  if (x.m < 1 || x.n < 1) return;
   if constexpr (!Complex<T>)
-    if ((side == Side::left ? m : n) < 11)
-      return trmm_small(side, uplo, op, diag, m, n, alpha, a, lda, b, ldb);
-  if (triangular_in_one_block<T, false>(side, uplo, op, diag, m, n, alpha, a, lda, b, ldb)) return;
-  run_blocked(Operation::trmm, side, uplo, op, diag, m, n, alpha, a, lda, b, ldb);
+    if (x.a.n < 11) return trmm_small(x);
+  if (!triangular_in_one_block<T, false>(x)) run_blocked(Operation::trmm, x);
 }
 
 template <class T>
-void trsm(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha, const T* a,
-          int64_t lda, T* b, int64_t ldb) {
-  if (m < 1 || n < 1) return;
-  if (solves_recursively<T>(side, side == Side::left ? m : n) && !core::is_strict())
-    return trsm_recursive(side, uplo, op, diag, m, n, alpha, a, lda, b, ldb);
-  if (triangular_in_one_block<T, true>(side, uplo, op, diag, m, n, alpha, a, lda, b, ldb)) return;
-  run_blocked(Operation::trsm, side, uplo, op, diag, m, n, alpha, a, lda, b, ldb);
+void trsm(const TriangularCall<T>& x) {
+  if (x.m < 1 || x.n < 1) return;
+  if (solves_recursively<T>(x.side, x.a.n) && !core::is_strict()) return trsm_recursive(x);
+  if (!triangular_in_one_block<T, true>(x)) run_blocked(Operation::trsm, x);
 }
 
-#define TRIANGULAR(p, T)                                                                         \
-  template void trmm(Side, Uplo, Op, Diag, int64_t, int64_t, T, const T*, int64_t, T*, int64_t); \
-  template void trsm(Side, Uplo, Op, Diag, int64_t, int64_t, T, const T*, int64_t, T*, int64_t);
+#define TRIANGULAR(p, T)                        \
+  template void trmm(const TriangularCall<T>&); \
+  template void trsm(const TriangularCall<T>&);
 QEL_FOR_SDCZ(TRIANGULAR)
 
 }  // namespace qel
 
-#define TRIANGULAR_EXPORT(name, routine, T)                                                      \
-  QEL_EXPORT void qel_blas_avx2_x##name(const char* side, const char* uplo, const char* transa,  \
-                                        const char* diag, const int64_t* m, const int64_t* n,    \
-                                        const T* alpha, const T* a, const int64_t* lda, T* b,    \
-                                        const int64_t* ldb) {                                    \
-    using namespace qel;                                                                         \
-    if (*m > 0 && *n > 0)                                                                        \
-      routine(decode_side(*side), decode_uplo(*uplo), decode_op(*transa, Op::transpose),         \
-              same_letter(*diag, 'U') ? Diag::unit : Diag::non_unit, *m, *n, *alpha, a, *lda, b, \
-              *ldb);                                                                             \
+#define TRIANGULAR_EXPORT(name, routine, T)                                                     \
+  QEL_EXPORT void qel_blas_avx2_x##name(const char* side, const char* uplo, const char* transa, \
+                                        const char* diag, const int64_t* m, const int64_t* n,   \
+                                        const T* alpha, const T* a, const int64_t* lda, T* b,   \
+                                        const int64_t* ldb) {                                   \
+    using namespace qel;                                                                        \
+    if (*m < 1 || *n < 1) return;                                                               \
+    const Side on = decode_side(*side);                                                         \
+    routine<T>({on,                                                                             \
+                decode_op(*transa, Op::transpose),                                              \
+                same_letter(*diag, 'U') ? Diag::unit : Diag::non_unit,                          \
+                *m,                                                                             \
+                *n,                                                                             \
+                *alpha,                                                                         \
+                {a, on == Side::left ? *m : *n, *lda, decode_uplo(*uplo)},                      \
+                b,                                                                              \
+                *ldb});                                                                         \
   }
 #define TRIANGULAR_EXPORTS(p, T) \
   TRIANGULAR_EXPORT(p##trmm, trmm, T) TRIANGULAR_EXPORT(p##trsm, trsm, T)

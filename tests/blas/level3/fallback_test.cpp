@@ -50,53 +50,54 @@ TYPED_TEST(Fallback, runs_every_operation) {
   constexpr Op none = Op::none, transpose = Op::transpose;
   constexpr Uplo lower = Uplo::lower;
   const auto gemmt = [&](Op opa, Op opb, const T* x, int64_t ldx, const T* y, int64_t ldy) {
-    return [=](T* c) { gemmt_unpacked(lower, opa, opb, n, k, alpha, x, ldx, y, ldy, beta, c, 9); };
+    return [=](T* c) {
+      gemmt_unpacked<T>(lower, {opa, opb, n, n, k, alpha, x, ldx, y, ldy, beta, c, 9});
+    };
   };
   this->expect(Operation::gemm, k, [&](T* c) {
-    gemm_unpacked(transpose, none, n, n, k, alpha, a, 7, b, 8, beta, c, 9);
+    gemm_unpacked<T>({transpose, none, n, n, k, alpha, a, 7, b, 8, beta, c, 9});
   });
   this->expect(Operation::gemmt, k, gemmt(transpose, none, a, 7, b, 8));
   this->expect(Operation::syrk, k, gemmt(transpose, none, a, 7, a, 7));
   this->expect(Operation::syr2k_ab, k, gemmt(transpose, none, a, 7, b, 8));
   this->expect(Operation::syr2k_ba, k, gemmt(transpose, none, b, 8, a, 7));
   this->expect(Operation::symm, n, [&](T* c) {
-    symm_unpacked<T, false>(Side::right, lower, n, n, alpha, a, 7, b, 8, beta, c, 9);
+    symm_unpacked<T, false>({Side::right, lower, n, n, alpha, a, 7, b, 8, beta, c, 9});
   });
   this->expect(Operation::syr2k, k, [&](T* c) {
-    rank2k_unpacked<T, false>(lower, transpose, n, k, alpha, a, 7, b, 8, beta, c, 9);
+    rank2k_unpacked<T, false>(lower, {transpose, none, n, n, k, alpha, a, 7, b, 8, beta, c, 9});
   });
-  this->expect(Operation::trmm, n, [&](T* c) {
-    trmm_unpacked(Side::right, transpose, Diag::non_unit, n, n, alpha,
-                  FullTriangle<const T>{a, n, 7, lower}, c, 9);
-  });
-  this->expect(Operation::trsm, n, [&](T* c) {
-    trsm_unpacked(Side::right, lower, transpose, Diag::non_unit, n, n, alpha, a, 7, c, 9);
-  });
+  const auto triangular = [&](T* c) {
+    return TriangularCall<T>{Side::right, transpose, Diag::non_unit, n, n, alpha, {a, n, 7, lower},
+                             c,           9};
+  };
+  this->expect(Operation::trmm, n, [&](T* c) { trmm_unpacked<T>(triangular(c)); });
+  this->expect(Operation::trsm, n, [&](T* c) { trsm_unpacked<T>(triangular(c)); });
 }
 
 TEST(FallbackOfHermitian, runs_every_operation) {
   using T = ComplexDouble;
   struct Call : Fallback<T> {
+    MatrixProduct<T> product(const T* x, int64_t ldx, const T* y, int64_t ldy, T* c) const {
+      return {Op::conjugate_transpose, Op::none, n, n, k, op.alpha, x, ldx, y, ldy, op.beta, c, 9};
+    }
     void TestBody() override {
       const auto halves = [&](const T* x, int64_t ldx, const T* y, int64_t ldy) {
         return [=, this](T* c) {
-          gemmt_unpacked(Uplo::lower, Op::conjugate_transpose, Op::none, n, k, op.alpha, x, ldx, y,
-                         ldy, op.beta, c, 9);
+          gemmt_unpacked(Uplo::lower, product(x, ldx, y, ldy, c));
           for (int64_t i = 0; i < n; ++i) c[i * 10].im = 0;
         };
       };
       expect(Operation::her2k_ab, k, halves(a.data(), 7, b.data(), 8));
       expect(Operation::her2k_ba, k, halves(b.data(), 8, a.data(), 7));
       expect(Operation::hemm, n, [&](T* c) {
-        symm_unpacked<T, true>(Side::right, Uplo::lower, n, n, op.alpha, a.data(), 7, b.data(), 8,
-                               op.beta, c, 9);
+        symm_unpacked<T, true>(
+            {Side::right, Uplo::lower, n, n, op.alpha, a.data(), 7, b.data(), 8, op.beta, c, 9});
       });
-      expect(Operation::herk, k, [&](T* c) {
-        herk_unpacked(Uplo::lower, Op::transpose, n, k, op.alpha.re, a.data(), 7, op.beta.re, c, 9);
-      });
+      expect(Operation::herk, k,
+             [&](T* c) { herk_unpacked(Uplo::lower, product(a.data(), 7, a.data(), 7, c)); });
       expect(Operation::her2k, k, [&](T* c) {
-        rank2k_unpacked<T, true>(Uplo::lower, Op::transpose, n, k, op.alpha, a.data(), 7, b.data(),
-                                 8, op.beta.re, c, 9);
+        rank2k_unpacked<T, true>(Uplo::lower, product(a.data(), 7, b.data(), 8, c));
       });
     }
   };

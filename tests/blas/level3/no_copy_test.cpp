@@ -26,7 +26,8 @@ struct Product {
         b(opb == N ? k : n, opb == N ? n : k, (opb == N ? k : n) + gap, random),
         c(m, n, m + gap, random) {}
   void run(E alpha, E beta) {
-    gemm_no_copy(opa, opb, m, n, k, alpha, a.data(), a.ld, b.data(), b.ld, beta, c.data(), c.ld);
+    gemm_no_copy<E>(
+        {opa, opb, m, n, k, alpha, a.data(), a.ld, b.data(), b.ld, beta, c.data(), c.ld});
   }
   E left(int64_t i, int64_t p) const { return opa == N ? a(i, p) : a(p, i); }
   E right(int64_t p, int64_t j) const { return opb == N ? b(p, j) : b(j, p); }
@@ -92,8 +93,8 @@ TYPED_TEST(NoCopy, every_tile_keeps_the_stated_order) {
             Product<E> x(opa, opb, m, n, k);
             Matrix<E> want = x.c;
             if (is_tiny(x))
-              gemm_unpacked(opa, opb, m, n, k, alpha, x.a.data(), x.a.ld, x.b.data(), x.b.ld, beta,
-                            want.data(), want.ld);
+              gemm_unpacked<E>({opa, opb, m, n, k, alpha, x.a.data(), x.a.ld, x.b.data(), x.b.ld,
+                                beta, want.data(), want.ld});
             else
               model(x, {0, m}, {0, n}, {0, k}, alpha, beta, want);
             x.run(alpha, beta);
@@ -183,8 +184,8 @@ TYPED_TEST(NoCopy, scalars_and_empty_sums) {
   const auto constant = [](Op op, int64_t k, E alpha, E beta, E old) {
     const Array<E> poisoned(100);
     Array<E> c(4, old);
-    gemm_no_copy(op, N, 2, 2, k, alpha, k ? poisoned.data() : nullptr, 9,
-                 k ? poisoned.data() : nullptr, 9, beta, c.data(), 2);
+    const E* const operand = k ? poisoned.data() : nullptr;
+    gemm_no_copy<E>({op, N, 2, 2, k, alpha, operand, 9, operand, 9, beta, c.data(), 2});
     for (const E& x : c) EXPECT_TRUE(same_bits(x, c[0]));
     return c[0];
   };

@@ -29,8 +29,8 @@ Matrix<E> product(Op opa, Op opb, int64_t m, int64_t n, int64_t k, E alpha, E a,
   Matrix<E> result(m, n, m, c);
   for (int64_t i = 0; i < m; ++i) (ta ? left(0, i) : left(i, 0)) = stored(opa, a);
   for (int64_t j = 0; j < n; ++j) (tb ? right(j, 0) : right(0, j)) = stored(opb, b);
-  gemm_small_k(opa, opb, m, n, k, alpha, left.data(), left.ld, right.data(), right.ld,
-               result.data(), m);
+  gemm_small_k<E>({opa, opb, m, n, k, alpha, left.data(), left.ld, right.data(), right.ld, E{1},
+                   result.data(), m});
   return result;
 }
 
@@ -152,7 +152,7 @@ TYPED_TEST(SmallKTyped, adds_terms_to_c_one_by_one_only_without_alpha) {
     const Array<E> ones(100, E{1, 0});
     for (const E alpha : {E{1, 0}, E{1, tiny}}) {
       Array<E> c(9, E{limit, 0});
-      gemm_small_k(N, N, 3, 3, k, alpha, ones.data(), 3, ones.data(), 10, c.data(), 3);
+      gemm_small_k<E>({N, N, 3, 3, k, alpha, ones.data(), 3, ones.data(), 10, E{1}, c.data(), 3});
       for (const E& x : c) EXPECT_EQ(x.re, is_one(alpha) ? limit : limit + k);
     }
   }

@@ -2,6 +2,7 @@
 
 // The definitions of products of symmetric and Hermitian matrices, and of their updates.
 
+#include "blas/level3/operations.hpp"
 #include "tests/blas/triangles.hpp"
 
 namespace qel::test {

@@ -2,6 +2,7 @@
 
 // Triangular problems with all their options, and the definition that products and solves share.
 
+#include "blas/level3/operations.hpp"
 #include "tests/blas/triangles.hpp"
 
 namespace qel::test {
@@ -27,6 +28,13 @@ Array<T> packed(Uplo uplo, int64_t order, const T* a, int64_t lda) {
       result[at++] = a[i + j * lda];
   return result;
 }
+
+// A routine that takes the record of its call, in the form that the checks call.
+template <auto work>
+constexpr auto by_record = []<class T>(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n,
+                                       T alpha, const T* a, int64_t lda, T* b, int64_t ldb) {
+  work({side, op, diag, m, n, alpha, {a, side == Side::left ? m : n, lda, uplo}, b, ldb});
+};
 
 // Whether `product` is alpha times op(A) times `factor`, or the other way round on the right side,
 // to `bound` units of the sum of magnitudes. So TRMM and TRSM have one definition.

@@ -16,7 +16,7 @@ TYPED_TEST(SmallProduct, equals_the_definition) {
     for (int64_t order = 1; order <= 10; ++order)
       for (const int64_t lines : {1, 3, 4, 6, 13})
         for (const T alpha : {T{1}, random.value<T>()})
-          check_multiply<T>(o, order, lines, alpha, trmm_small<T>, random);
+          check_multiply<T>(o, order, lines, alpha, by_record<trmm_small<T>>, random);
   });
 }
 
@@ -24,7 +24,8 @@ TYPED_TEST(SmallProduct, a_zero_alpha_clears_without_reading) {
   using T = TypeParam;
   const Matrix<T> a(9, 9, 9);
   Matrix<T> b(9, 5, 9);
-  trmm_small(Side::left, Uplo::upper, Op::none, Diag::unit, 9, 5, -T{}, a.data(), 9, b.data(), 9);
+  trmm_small<T>(
+      {Side::left, Op::none, Diag::unit, 9, 5, -T{}, {a.data(), 9, 9, Uplo::upper}, b.data(), 9});
   for (const T& x : b.all) EXPECT_TRUE(same_bits(x, T{}));
 }
 
@@ -38,7 +39,15 @@ bool meets_rounded(int order, Uplo uplo, Diag diag, int row, int term, int other
   for (T& x : b.all) x = 0;
   a(row, other) = 1, b(other, column) = -1;
   a(row, term) = 1 + e, b(term, column) = 1 - e;
-  trmm_small(Side::left, uplo, Op::none, diag, order, 5, T{1}, a.data(), order, b.data(), order);
+  trmm_small<T>({Side::left,
+                 Op::none,
+                 diag,
+                 order,
+                 5,
+                 T{1},
+                 {a.data(), order, order, uplo},
+                 b.data(),
+                 order});
   EXPECT_TRUE(b(row, column) == 0 || b(row, column) == -e * e);
   return b(row, column) == 0;
 }

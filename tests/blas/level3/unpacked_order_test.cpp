@@ -50,8 +50,8 @@ TYPED_TEST(UnpackedOrder, of_products) {
   for (const auto& [opb, row, column, expected] : cases) {
     Matrix<T> c(5, 3, 5);
     const Matrix<T>& b = opb == Op::none ? this->terms : this->terms_across;
-    gemm_unpacked(Op::transpose, opb, 5, 3, k, T{1}, this->ones.data(), k, b.data(), b.ld, T{},
-                  c.data(), 5);
+    gemm_unpacked<T>({Op::transpose, opb, 5, 3, k, T{1}, this->ones.data(), k, b.data(), b.ld, T{},
+                      c.data(), 5});
     EXPECT_EQ(this->value(c(row, column)), this->pick(expected))
         << int(opb) << ' ' << row << ' ' << column;
   }
@@ -73,8 +73,8 @@ TYPED_TEST(UnpackedOrder, of_products_on_a_triangle) {
   for (const auto& [opb, row, beta, expected] : cases) {
     Matrix<T> c(3, 3, 3, T{});
     const Matrix<T>& b = opb == Op::none ? this->terms : this->terms_across;
-    gemmt_unpacked(Uplo::upper, Op::transpose, opb, 3, k, T{1}, this->ones.data(), k, b.data(),
-                   b.ld, beta, c.data(), 3);
+    gemmt_unpacked<T>(Uplo::upper, {Op::transpose, opb, 3, 3, k, T{1}, this->ones.data(), k,
+                                    b.data(), b.ld, beta, c.data(), 3});
     EXPECT_EQ(this->value(c(row, 2)), this->pick(expected))
         << int(opb) << ' ' << row << ' ' << this->value(beta);
   }
@@ -87,22 +87,24 @@ TYPED_TEST(UnpackedOrder, of_symmetric_and_triangular_operations) {
   for (T& element : a.all) element = T{};
   for (int64_t l = 0; l < k; ++l) a(l, k) = this->terms(l, 0);
   for (T& element : x.all) element = T{1};
-  symm_unpacked<T, false>(Side::left, Uplo::upper, k + 1, 1, T{1}, a.data(), k + 1, x.data(), k + 1,
-                          T{}, c.data(), k + 1);
+  symm_unpacked<T, false>({Side::left, Uplo::upper, k + 1, 1, T{1}, a.data(), k + 1, x.data(),
+                           k + 1, T{}, c.data(), k + 1});
   EXPECT_EQ(this->value(c(k, 0)), this->pick({30, 29, 27, 23}));
 
   x(k, 0) = T{};
   Matrix<T> solved = x;
-  trmm_unpacked(Side::left, Op::transpose, Diag::unit, k + 1, 1, T{1},
-                FullTriangle<const T>{a.data(), k + 1, k + 1, Uplo::upper}, x.data(), k + 1);
+  TriangularCall<T> call{
+      Side::left, Op::transpose, Diag::unit, k + 1, 1, T{1}, {a.data(), k + 1, k + 1, Uplo::upper},
+      x.data(),   k + 1};
+  trmm_unpacked(call);
   EXPECT_EQ(this->value(x(k, 0)), this->pick({30, 30, 27, 27}));
-  trsm_unpacked(Side::left, Uplo::upper, Op::transpose, Diag::unit, k + 1, 1, T{1}, a.data(), k + 1,
-                solved.data(), k + 1);
+  call.b = solved.data();
+  trsm_unpacked(call);
   EXPECT_EQ(this->value(solved(k, 0)), -this->pick({30, 30, 27, 27}));
 
   T square;
-  rank2k_unpacked<T, false>(Uplo::upper, Op::transpose, 1, k, T{1}, this->ones.data(), k,
-                            this->terms.data(), k, T{}, &square, 1);
+  rank2k_unpacked<T, false>(Uplo::upper, {Op::transpose, Op::none, 1, 1, k, T{1}, this->ones.data(),
+                                          k, this->terms.data(), k, T{}, &square, 1});
   EXPECT_EQ(this->value(square), this->pick({30 + 29, 29 + 27, 27 + 27, 23 + 23}));
 }
 

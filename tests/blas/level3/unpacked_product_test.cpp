@@ -23,8 +23,8 @@ TYPED_TEST(UnpackedProduct, equals_the_definition) {
           Matrix<T> c(m, n, m + 1);  // poisoned, for a zero beta
           if (!is_zero(beta)) random.fill(c);
           const Matrix<T> before = c;
-          gemm_unpacked(a.op(), b.op(), m, n, k, alpha, a.data(), a.ld(), b.data(), b.ld(), beta,
-                        c.data(), c.ld);
+          gemm_unpacked<T>({a.op(), b.op(), m, n, k, alpha, a.data(), a.ld(), b.data(), b.ld(),
+                            beta, c.data(), c.ld});
           for (int64_t j = 0; j < n; ++j)
             for (int64_t i = 0; i < m; ++i) {
               const auto want = product(a, b, k, alpha, beta, before(i, j), i, j);
@@ -45,7 +45,8 @@ TYPED_TEST(UnpackedProduct, of_six_by_six_real_matrices) {
         Matrix<T> c(6, n, 8);
         if (!is_zero(beta)) random.fill(c);
         const Matrix<T> before = c;
-        gemm_six(n, alpha, a.data(), a.ld(), b.data(), b.ld(), beta, c.data(), c.ld);
+        gemm_six<T>({Op::none, Op::none, 6, n, 6, alpha, a.data(), a.ld(), b.data(), b.ld(), beta,
+                     c.data(), c.ld});
         for (int64_t j = 0; j < n; ++j)
           for (int64_t i = 0; i < 6; ++i) {
             const auto want = product(a, b, 6, alpha, beta, before(i, j), i, j);
@@ -69,8 +70,8 @@ TYPED_TEST(UnpackedProduct, on_a_triangle_leaves_the_other_one) {
               Matrix<T> c(n, n, n + 1);
               if (!is_zero(beta)) c = triangle<false, T>(uplo, n, random);
               const Matrix<T> before = c;
-              gemmt_unpacked(uplo, a.op(), b.op(), n, k, alpha, a.data(), a.ld(), b.data(), b.ld(),
-                             beta, c.data(), c.ld);
+              gemmt_unpacked<T>(uplo, {a.op(), b.op(), n, n, k, alpha, a.data(), a.ld(), b.data(),
+                                       b.ld(), beta, c.data(), c.ld});
               for (int64_t j = 0; j < n; ++j)
                 for (int64_t i = 0; i < n; ++i) {
                   if (!stored(uplo, i, j)) {

@@ -4,6 +4,23 @@
 namespace qel::test {
 namespace {
 
+// The routines in the form that the checks call.
+template <class T, bool hermitian>
+constexpr auto symm = [](const auto&... all) { symm_unpacked<T, hermitian>({all...}); };
+template <class T, bool hermitian>
+constexpr auto rank_2k = [](Uplo uplo, Op op, int64_t n, int64_t k, T alpha, const T* a,
+                            int64_t lda, const T* b, int64_t ldb, ScalarOf<T, hermitian> beta, T* c,
+                            int64_t ldc) {
+  const Op other = right_op<hermitian>(is_transposed(op));
+  rank2k_unpacked<T, hermitian>(uplo, {op, other, n, n, k, alpha, a, lda, b, ldb, T{beta}, c, ldc});
+};
+template <class T>
+constexpr auto rank_k = [](Uplo uplo, Op op, int64_t n, int64_t k, Real<T> alpha, const T* a,
+                           int64_t lda, Real<T> beta, T* c, int64_t ldc) {
+  const Op other = right_op<true>(is_transposed(op));
+  herk_unpacked<T>(uplo, {op, other, n, n, k, T{alpha}, a, lda, a, lda, T{beta}, c, ldc});
+};
+
 template <class T>
 class UnpackedSymmetric : public testing::Test {};
 TYPED_TEST_SUITE(UnpackedSymmetric, Precisions);
@@ -17,7 +34,7 @@ TYPED_TEST(UnpackedSymmetric, products_read_one_triangle) {
         for (const int64_t m : {1, 3, 5, 10, 27})
           for (const int64_t n : {1, 4, 9})
             for (const T beta : {T{}, T{1}, random.value<T>()})
-              check_product<hermitian>(side, uplo, m, n, beta, random, symm_unpacked<T, hermitian>);
+              check_product<hermitian>(side, uplo, m, n, beta, random, symm<T, hermitian>);
   });
 }
 
@@ -32,8 +49,7 @@ TYPED_TEST(UnpackedSymmetric, rank_2k_updates_one_triangle) {
           for (const int64_t k : {0, 3, 37})
             for (const Beta beta : {Beta{}, Beta{1}, random.value<Beta>()})
               if (k > 0 || !is_one(beta))  // else nothing is written, not even a real diagonal
-                check_rank_2k<hermitian, T>(uplo, op, n, k, beta, random,
-                                            rank2k_unpacked<T, hermitian>);
+                check_rank_2k<hermitian, T>(uplo, op, n, k, beta, random, rank_2k<T, hermitian>);
   });
 }
 
@@ -49,7 +65,7 @@ TYPED_TEST(UnpackedHermitian, rank_k_updates_one_triangle) {
       for (const int64_t n : {1, 2, 11})
         for (const int64_t k : {1, 3, 37})
           for (const Real<T> beta : {Real<T>{0}, Real<T>{1}, random.value<Real<T>>()})
-            check_rank_k<true, T>(uplo, op, n, k, beta, random, herk_unpacked<T>);
+            check_rank_k<true, T>(uplo, op, n, k, beta, random, rank_k<T>);
 }
 
 }  // namespace

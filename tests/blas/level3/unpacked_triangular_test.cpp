@@ -1,6 +1,6 @@
-#include "blas/level3/unpacked/unpacked.hpp"
 #include "blas/level3/triangles/packed_triangle.hpp"
 #include "blas/level3/triangles/trsm_recursive.hpp"
+#include "blas/level3/unpacked/unpacked.hpp"
 #include "tests/blas/level3/triangular.hpp"
 #include "tests/support/core.hpp"
 
@@ -18,14 +18,14 @@ TYPED_TEST(UnpackedTriangular, solves) {
     for (const int64_t order : {1, 2, 3, 8, 13, 37})
       for (const int64_t lines : {1, 3, 12, 29})
         for (const T alpha : {T{1}, random.value<T>()}) {
-          check_solve<T>(o, order, lines, alpha, trsm_unpacked<T>, random);
-          check_solve<T>(o, order, lines, alpha, trsm_recursive<T>, random);
+          check_solve<T>(o, order, lines, alpha, by_record<trsm_unpacked<T>>, random);
+          check_solve<T>(o, order, lines, alpha, by_record<trsm_recursive<T>>, random);
         }
     if (o.diag == Diag::unit || o.op == Op::transpose) return;
     // Cut once and twice.
-    check_solve<T>(o, 300 * 8 / sizeof(T), 9, T{1}, trsm_recursive<T>, random);
+    check_solve<T>(o, 300 * 8 / sizeof(T), 9, T{1}, by_record<trsm_recursive<T>>, random);
     if (o.side == Side::right)
-      check_solve<T>(o, 530 * 8 / sizeof(T), 9, T{1}, trsm_recursive<T>, random);
+      check_solve<T>(o, 530 * 8 / sizeof(T), 9, T{1}, by_record<trsm_recursive<T>>, random);
   });
 }
 
@@ -40,8 +40,15 @@ TYPED_TEST(UnpackedTriangular, solves_a_column_alike_among_others) {
         const Matrix<T> a = triangle<T>(o, order, random);
         Matrix<T> many(order, 5, order, random), each = many;
         const auto solve = [&](int64_t columns, T* b) {
-          trsm_unpacked(o.side, o.uplo, o.op, o.diag, order, columns, alpha, a.data(), a.ld, b,
-                        order);
+          trsm_unpacked<T>({o.side,
+                            o.op,
+                            o.diag,
+                            order,
+                            columns,
+                            alpha,
+                            {a.data(), order, a.ld, o.uplo},
+                            b,
+                            order});
         };
         solve(5, many.data());
         for (int64_t j = 0; j < 5; ++j) {
@@ -60,8 +67,15 @@ T divide_by_pivot(T b, T pivot) {
   for (T& element : a.all) element = T{};
   for (int64_t i = 0; i < order; ++i) a(i, i) = pivot;
   for (T& element : x.all) element = b;
-  trsm_recursive(Side::left, Uplo::lower, Op::none, Diag::non_unit, order, lines, T{1}, a.data(),
-                 order, x.data(), order);
+  trsm_recursive<T>({Side::left,
+                     Op::none,
+                     Diag::non_unit,
+                     order,
+                     lines,
+                     T{1},
+                     {a.data(), order, order, Uplo::lower},
+                     x.data(),
+                     order});
   for (const T& element : x.all) EXPECT_TRUE(same_bits(element, x(0, 0)));
   return x(0, 0);
 }
@@ -86,10 +100,11 @@ TYPED_TEST(UnpackedTriangular, solves_a_line_alike_among_others) {
     const bool left = side == Side::left;
     Matrix<T> many(left ? 40 : 24, left ? 24 : 40, 41, random);
     Matrix<T> few = many;
-    trsm_recursive(side, o.uplo, o.op, o.diag, many.rows, many.cols, T{1}, a.data(), a.ld,
-                   many.data(), many.ld);
-    trsm_recursive(side, o.uplo, o.op, o.diag, left ? 40 : 8, left ? 8 : 40, T{1}, a.data(), a.ld,
-                   few.data(), few.ld);
+    const FullTriangle<const T> factor{a.data(), 40, a.ld, o.uplo};
+    trsm_recursive<T>(
+        {side, o.op, o.diag, many.rows, many.cols, T{1}, factor, many.data(), many.ld});
+    trsm_recursive<T>(
+        {side, o.op, o.diag, left ? 40 : 8, left ? 8 : 40, T{1}, factor, few.data(), few.ld});
     for (int64_t line = 0; line < 8; ++line)
       for (int64_t i = 0; i < 40; ++i)
         EXPECT_TRUE(left ? same_bits(many(i, line), few(i, line))
@@ -102,7 +117,7 @@ TYPED_TEST(UnpackedTriangular, solves_without_memory_and_says_so) {
   Random random;
   const Options o{Side::left, Uplo::upper, Op::transpose, Diag::non_unit};
   const std::string warnings = warnings_of(RefuseAllocation(1), [&] {
-    check_solve<T>(o, 64, 9, random.value<T>(), trsm_recursive<T>, random);
+    check_solve<T>(o, 64, 9, random.value<T>(), by_record<trsm_recursive<T>>, random);
   });
   EXPECT_NE(warnings.find("TRSM"), std::string::npos);
 }
@@ -110,10 +125,17 @@ TYPED_TEST(UnpackedTriangular, solves_without_memory_and_says_so) {
 TYPED_TEST(UnpackedTriangular, a_zero_alpha_clears_without_reading) {
   using T = TypeParam;
   const Matrix<T> a(9, 9, 9);  // poisoned, like B
-  const auto check = [&](auto clear) {
+  const auto check = [&](void (*clear)(const TriangularCall<T>&)) {
     Matrix<T> b(9, 5, 10);
-    clear(Side::left, Uplo::upper, Op::none, Diag::non_unit, 9, 5, -T{}, a.data(), 9, b.data(),
-          b.ld);
+    clear({Side::left,
+           Op::none,
+           Diag::non_unit,
+           9,
+           5,
+           -T{},
+           {a.data(), 9, 9, Uplo::upper},
+           b.data(),
+           b.ld});
     for (int64_t j = 0; j < 5; ++j)
       for (int64_t i = 0; i < 9; ++i) EXPECT_TRUE(same_bits(b(i, j), T{}));
   };
@@ -122,19 +144,11 @@ TYPED_TEST(UnpackedTriangular, a_zero_alpha_clears_without_reading) {
 }
 
 template <class T>
-void trmm_full(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha, const T* a,
-               int64_t lda, T* b, int64_t ldb) {
-  trmm_unpacked(side, op, diag, m, n, alpha,
-                FullTriangle<const T>{a, side == Side::left ? m : n, lda, uplo}, b, ldb);
-}
-
-template <class T>
 void trmm_from_packed(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha,
                       const T* a, int64_t lda, T* b, int64_t ldb) {
   const int64_t order = side == Side::left ? m : n;
   const Array<T> ap = packed(uplo, order, a, lda);
-  trmm_unbuffered(side, op, diag, m, n, alpha, PackedTriangle<const T>{ap.data(), order, uplo}, b,
-                  ldb);
+  trmm_unbuffered<T>({side, op, diag, m, n, alpha, {ap.data(), order, uplo}, b, ldb});
 }
 
 TYPED_TEST(UnpackedTriangular, multiplies) {
@@ -144,7 +158,8 @@ TYPED_TEST(UnpackedTriangular, multiplies) {
     for (const int64_t lines : {1, 3, 4, 8, 13})
       for (const T alpha : {T{1}, random.value<T>()}) {
         for (const int64_t order : {1, 2, 3, 8, 13, 37})
-          check_multiply<T>(o, order, lines, alpha, trmm_full<T>, random);
+          check_multiply<T>(o, order, lines, alpha,
+                            by_record<trmm_unpacked<T, FullTriangle<const T>>>, random);
         if constexpr (!Complex<T>) {
           for (const int64_t order : {1, 2, 3, 12, 21})
             check_multiply<T>(o, order, lines, alpha, trmm_from_packed<T>, random);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "blas/level3/operations.hpp"
 #include "kernel_api/gemm_records.hpp"
 
 namespace qel {
@@ -45,22 +46,37 @@ constexpr uint32_t diagonal_flag(Diag diag) {
   return diag == Diag::unit ? GemmMatDesc::unit_diagonal : GemmMatDesc::non_unit_diagonal;
 }
 
-// A call for C := alpha * op(A) * op(B) + beta * C, of which `triangle` names the part.
+// `triangle` names the part of C that counts.
 template <class T>
-BlockedCall<T> blocked_product(Operation operation, int32_t uplo, uint32_t triangle, Op opa, Op opb,
-                               int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
-                               const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
-  return {{.alpha = alpha,
-           .beta = beta,
+BlockedCall<T> blocked_product(Operation operation, int32_t uplo, uint32_t triangle,
+                               const MatrixProduct<T>& x) {
+  return {{.alpha = x.alpha,
+           .beta = x.beta,
            .side = no_side,
            .uplo = uplo,
            .diag = no_diag,
-           .transa = code(opa),
-           .transb = code(opb),
+           .transa = code(x.opa),
+           .transb = code(x.opb),
            .op = operation},
-          describe(a, m, k, lda, opa),
-          describe(b, k, n, ldb, opb),
-          describe(c, m, n, ldc, Op::none, triangle)};
+          describe(x.a, x.m, x.k, x.lda, x.opa),
+          describe(x.b, x.k, x.n, x.ldb, x.opb),
+          describe(x.c, x.m, x.n, x.ldc, Op::none, triangle)};
+}
+
+// What the records of a TRMM or TRSM stand for.
+template <class T>
+TriangularCall<T> triangular_call(const GemmOpDesc<T>& op, const GemmMatDesc& a,
+                                  const GemmMatDesc& b) {
+  return {.side = op.side ? Side::right : Side::left,
+          .op = op_of(op.transa),
+          .diag = op.diag ? Diag::non_unit : Diag::unit,
+          .m = b.rows,
+          .n = b.cols,
+          .alpha = op.alpha,
+          .a = {static_cast<const T*>(a.base), op.side ? b.cols : b.rows, a.ld,
+                op.uplo ? Uplo::lower : Uplo::upper},
+          .b = static_cast<T*>(b.base),
+          .ldb = b.ld};
 }
 
 }  // namespace qel

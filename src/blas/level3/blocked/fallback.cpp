@@ -15,49 +15,25 @@ struct UnpackedCall {
 
   Side side() const { return op.side == 0 ? Side::left : Side::right; }
   Uplo uplo() const { return op.uplo == 0 ? Uplo::upper : Uplo::lower; }
-  Diag diag() const { return op.diag == 0 ? Diag::unit : Diag::non_unit; }
   Op opa() const { return op_of(op.transa); }
   Op opb() const { return op_of(op.transb); }
   static T* data(const GemmMatDesc& x) { return static_cast<T*>(x.base); }
 
-  void gemm() const {
-    gemm_unpacked(opa(), opb(), c->rows, c->cols, a.cols, op.alpha, data(a), a.ld, data(b), b.ld,
-                  op.beta, data(*c), c->ld);
+  MatrixProduct<T> product(Op op1, Op op2, const GemmMatDesc& x, const GemmMatDesc& y) const {
+    return {op1,  op2,     c->rows, c->cols, a.cols,   op.alpha, data(x),
+            x.ld, data(y), y.ld,    op.beta, data(*c), c->ld};
   }
-  void gemmt(Op op1, Op op2, const GemmMatDesc& x, const GemmMatDesc& y) const {
-    gemmt_unpacked(uplo(), op1, op2, c->rows, a.cols, op.alpha, data(x), x.ld, data(y), y.ld,
-                   op.beta, data(*c), c->ld);
-  }
+  MatrixProduct<T> product() const { return product(opa(), opb(), a, b); }
+
   // X times the transpose of Y; for a transposed A the transpose of X times Y.
   void across(Op transpose, const GemmMatDesc& x, const GemmMatDesc& y) const {
-    opa() == Op::none ? gemmt(Op::none, transpose, x, y) : gemmt(transpose, Op::none, x, y);
+    gemmt_unpacked(uplo(), opa() == Op::none ? product(Op::none, transpose, x, y)
+                                             : product(transpose, Op::none, x, y));
   }
   template <bool hermitian>
   void symm() const {
-    symm_unpacked<T, hermitian>(side(), uplo(), c->rows, c->cols, op.alpha, data(a), a.ld, data(b),
-                                b.ld, op.beta, data(*c), c->ld);
-  }
-  void syr2k() const {
-    rank2k_unpacked<T, false>(uplo(), opa(), c->rows, a.cols, op.alpha, data(a), a.ld, data(b),
-                              b.ld, op.beta, data(*c), c->ld);
-  }
-  void trmm() const {
-    const int64_t order = side() == Side::left ? b.rows : b.cols;
-    trmm_unpacked(side(), opa(), diag(), b.rows, b.cols, op.alpha,
-                  FullTriangle<const T>{data(a), order, a.ld, uplo()}, data(b), b.ld);
-  }
-  void trsm() const {
-    trsm_unpacked(side(), uplo(), opa(), diag(), b.rows, b.cols, op.alpha, data(a), a.ld, data(b),
-                  b.ld);
-  }
-
-  void herk() const {
-    herk_unpacked(uplo(), opa(), c->rows, a.cols, op.alpha.re, data(a), a.ld, op.beta.re, data(*c),
-                  c->ld);
-  }
-  void her2k() const {
-    rank2k_unpacked<T, true>(uplo(), opa(), c->rows, a.cols, op.alpha, data(a), a.ld, data(b), b.ld,
-                             op.beta.re, data(*c), c->ld);
+    symm_unpacked<T, hermitian>({side(), uplo(), c->rows, c->cols, op.alpha, data(a), a.ld, data(b),
+                                 b.ld, op.beta, data(*c), c->ld});
   }
   void across_hermitian(const GemmMatDesc& x, const GemmMatDesc& y) const {
     across(Op::conjugate_transpose, x, y);
@@ -69,9 +45,9 @@ struct UnpackedCall {
         case Operation::hemm:
           return symm<true>();
         case Operation::herk:
-          return herk();
+          return herk_unpacked(uplo(), product(opa(), opb(), a, a));
         case Operation::her2k:
-          return her2k();
+          return rank2k_unpacked<T, true>(uplo(), product());
         case Operation::her2k_ab:
           return across_hermitian(a, b);
         case Operation::her2k_ba:
@@ -85,19 +61,19 @@ struct UnpackedCall {
       case Operation::syrk:
         return across(Op::transpose, a, a);
       case Operation::syr2k:
-        return syr2k();
+        return rank2k_unpacked<T, false>(uplo(), product());
       case Operation::trmm:
-        return trmm();
+        return trmm_unpacked(triangular_call(op, a, b));
       case Operation::trsm:
-        return trsm();
+        return trsm_unpacked(triangular_call(op, a, b));
       case Operation::gemmt:
-        return gemmt(opa(), opb(), a, b);
+        return gemmt_unpacked(uplo(), product());
       case Operation::syr2k_ab:
         return across(Op::transpose, a, b);
       case Operation::syr2k_ba:
         return across(Op::transpose, b, a);
       default:
-        return gemm();
+        return gemm_unpacked(product());
     }
   }
 };

@@ -1,12 +1,13 @@
-// Which routines serve a blocked level-3 call.
+// Which routines serve a blocked level-3 call. BlockedCall (call.hpp) asks for them, and through
+// the exports callers who share a product among threads of their own.
 
 #include "blas/level3/blocked/blocking.hpp"
 #include "blas/level3/blocked/driver.hpp"
 #include "blas/level3/blocked/fallback.hpp"
 #include "blas/level3/blocked/multiply_into_triangle.hpp"
 #include "blas/level3/blocked/symmetric_pack.hpp"
-#include "blas/level3/unpacked/no_copy.hpp"
 #include "blas/level3/triangles/triangular.hpp"
+#include "blas/level3/unpacked/no_copy.hpp"
 #include "blas/scale.hpp"
 #include "core_api/mode.hpp"
 #include "kernel_api/gemm.hpp"
@@ -70,8 +71,8 @@ int32_t no_copy_driver(GemmOpDesc<T>* op, Matrix a, Matrix b, Matrix c, gemm_buf
                        const kernel_info<T>*) {
   constexpr uint32_t either = GemmMatDesc::transposed | GemmMatDesc::conjugate_transposed;
   const auto form = [](Matrix x) { return x->flags & either ? Op::transpose : Op::none; };
-  gemm_no_copy(form(a), form(b), c->rows, c->cols, a->cols, op->alpha, elements<T>(a), a->ld,
-               elements<T>(b), b->ld, op->beta, elements<T>(c), c->ld);
+  gemm_no_copy<T>({form(a), form(b), c->rows, c->cols, a->cols, op->alpha, elements<T>(a), a->ld,
+                   elements<T>(b), b->ld, op->beta, elements<T>(c), c->ld});
   return 0;
 }
 

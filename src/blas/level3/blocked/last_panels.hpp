@@ -87,7 +87,7 @@ template <class T, int h, int w, bool strict>
   two[0].add(two[1]);
   for (; k > 0; --k) take(0);
 
-  const auto column = [&]<int j, int... r>(std::integer_sequence<int, r...>) {
+  const auto column = [&]<int j, int... r>(Constant<j>, std::integer_sequence<int, r...>) {
     constexpr auto source = [](int i) {
       const bool in_two =
           !strict && sum_sets<T>(LastPanels<T, h>::places[std::min(i / parts, h - 1)].width,
@@ -98,8 +98,7 @@ template <class T, int h, int w, bool strict>
     return V{__builtin_shufflevector(x.v, y.v, Constant<source(r)>::value...)};
   };
   [&]<int... j>(std::integer_sequence<int, j...>) {
-    const V sums[] = {
-        column.template operator()<j>(std::make_integer_sequence<int, V::reals>{})...};
+    const V sums[] = {column(Constant<j>{}, std::make_integer_sequence<int, V::reals>{})...};
     for (int i = 0; i < w; ++i, c += ldc)
       store_partial(c, accumulate ? load_partial<V>(c, h) + sums[i] : sums[i], h);
   }

@@ -76,22 +76,21 @@ void multiply_in_blocks(const GemmMatDesc& a, int64_t block, int64_t n, T* b, in
 }  // namespace
 
 template <class T>
-bool gemm_in_one_block(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a,
-                       int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
-  if (!PackedFactors<T>::hold(m, n, k) || is_zero(alpha)) return false;
+bool gemm_in_one_block(const MatrixProduct<T>& x) {
+  if (!PackedFactors<T>::hold(x.m, x.n, x.k) || is_zero(x.alpha)) return false;
   PackedFactors<T> packed;
-  packed.pack_a(opa, m, k, alpha, a, lda);
-  packed.pack_b(opb, k, n, T{1}, b, ldb);
-  packed.multiply_into(m, n, k, beta, c, ldc);
+  packed.pack_a(x.opa, x.m, x.k, x.alpha, x.a, x.lda);
+  packed.pack_b(x.opb, x.k, x.n, T{1}, x.b, x.ldb);
+  packed.multiply_into(x.m, x.n, x.k, x.beta, x.c, x.ldc);
   return true;
 }
 
 template <class T>
-bool gemmt_in_one_block(Uplo uplo, bool hermitian, Op opa, Op opb, int64_t n, int64_t k, T alpha,
-                        const T* a, int64_t lda, const T* b, int64_t ldb, T beta, T* c,
-                        int64_t ldc) {
+bool gemmt_in_one_block(Uplo uplo, bool hermitian, const MatrixProduct<T>& x) {
+  const auto [opa, opb, m, n, k, alpha, a, lda, b, ldb, given_beta, c, ldc] = x;
   if (!PackedFactors<T>::hold(n, n, k) || is_zero(alpha)) return false;
   const bool upper = uplo == Uplo::upper;
+  T beta = given_beta;
   PackedFactors<T> packed;
   packed.pack_a(opa, n, k, alpha, a, lda);
   packed.pack_b(opb, k, n, T{1}, b, ldb);
@@ -105,8 +104,8 @@ bool gemmt_in_one_block(Uplo uplo, bool hermitian, Op opa, Op opb, int64_t n, in
 }
 
 template <class T, bool hermitian>
-bool symm_in_one_block(Side side, Uplo uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t lda,
-                       const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+bool symm_in_one_block(const SymmetricProduct<T>& x) {
+  const auto [side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc] = x;
   const int64_t k = side == Side::left ? m : n, d = 0;
   if (!PackedFactors<T>::hold(m, n, k) || is_zero(alpha)) return false;
   PackedFactors<T> packed;
@@ -126,9 +125,9 @@ bool symm_in_one_block(Side side, Uplo uplo, int64_t m, int64_t n, T alpha, cons
 }
 
 template <class T, bool solve>
-bool triangular_in_one_block(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha,
-                             const T* a, int64_t lda, T* b, int64_t ldb) {
-  const int64_t k = side == Side::left ? m : n;
+bool triangular_in_one_block(const TriangularCall<T>& x) {
+  const auto [side, op, diag, m, n, alpha, triangle, b, ldb] = x;
+  const auto [a, k, lda, uplo] = triangle;
   const int64_t block = solve ? k : diagonal_block<T>(side, n, least_depth);
   if (k > least_depth || !PackedFactors<T>::hold(m, n, std::min(k, block)) || is_zero(alpha))
     return false;
@@ -138,32 +137,22 @@ bool triangular_in_one_block(Side side, Uplo uplo, Op op, Diag diag, int64_t m, 
   // Packing rounds real products as scaling does, and complex ones otherwise.
   const bool packs_alpha = !solve && !Complex<T> && k <= block;
   if (!is_one(alpha) && !packs_alpha) scale(m, n, alpha, b, ldb);
-  const GemmMatDesc triangle =
-      describe(a, k, k, lda, op, triangle_flag(uplo) | diagonal_flag(diag));
+  const GemmMatDesc factors = describe(a, k, k, lda, op, triangle_flag(uplo) | diagonal_flag(diag));
   PackedFactors<T> packed;
-  if (k > block) return multiply_in_blocks(triangle, block, n, b, ldb, packed), true;
+  if (k > block) return multiply_in_blocks(factors, block, n, b, ldb, packed), true;
   const T factor = packs_alpha ? alpha : T{1};
-  side == Side::left
-      ? apply_triangle<T, solve, Side::left>(triangle, m, n, factor, b, ldb, packed)
-      : apply_triangle<T, solve, Side::right>(triangle, m, n, factor, b, ldb, packed);
+  side == Side::left ? apply_triangle<T, solve, Side::left>(factors, m, n, factor, b, ldb, packed)
+                     : apply_triangle<T, solve, Side::right>(factors, m, n, factor, b, ldb, packed);
   return true;
 }
 
-#define TRIANGULAR(T, solve)                                                                 \
-  template bool triangular_in_one_block<T, solve>(Side, Uplo, Op, Diag, int64_t, int64_t, T, \
-                                                  const T*, int64_t, T*, int64_t);
-#define PRODUCTS(p, T)                                                                          \
-  TRIANGULAR(T, false)                                                                          \
-  TRIANGULAR(T, true)                                                                           \
-  template bool gemm_in_one_block(Op, Op, int64_t, int64_t, int64_t, T, const T*, int64_t,      \
-                                  const T*, int64_t, T, T*, int64_t);                           \
-  template bool gemmt_in_one_block(Uplo, bool, Op, Op, int64_t, int64_t, T, const T*, int64_t,  \
-                                   const T*, int64_t, T, T*, int64_t);                          \
-  template bool symm_in_one_block<T, false>(Side, Uplo, int64_t, int64_t, T, const T*, int64_t, \
-                                            const T*, int64_t, T, T*, int64_t);
-#define HERMITIAN(p, T)                                                                        \
-  template bool symm_in_one_block<T, true>(Side, Uplo, int64_t, int64_t, T, const T*, int64_t, \
-                                           const T*, int64_t, T, T*, int64_t);
+#define PRODUCTS(p, T)                                                       \
+  template bool gemm_in_one_block(const MatrixProduct<T>&);                  \
+  template bool gemmt_in_one_block(Uplo, bool, const MatrixProduct<T>&);     \
+  template bool symm_in_one_block<T, false>(const SymmetricProduct<T>&);     \
+  template bool triangular_in_one_block<T, false>(const TriangularCall<T>&); \
+  template bool triangular_in_one_block<T, true>(const TriangularCall<T>&);
+#define HERMITIAN(p, T) template bool symm_in_one_block<T, true>(const SymmetricProduct<T>&);
 QEL_FOR_SDCZ(PRODUCTS)
 QEL_FOR_CZ(HERMITIAN)
 

@@ -196,8 +196,8 @@ template <class T>
 void multiply_without(const Arguments<T>& x, const Member& member) {
   const auto [first, count] = partition_range(member.thread, member.threads, *x.m);
   if (count > 0)
-    gemm(x.opa(), x.opb(), count, *x.n, *x.k, *x.alpha, x.a + first * x.row_distance(), *x.lda, x.b,
-         *x.ldb, *x.beta, x.c + first, *x.ldc);
+    gemm<T>({x.opa(), x.opb(), count, *x.n, *x.k, *x.alpha, x.a + first * x.row_distance(), *x.lda,
+             x.b, *x.ldb, *x.beta, x.c + first, *x.ldc});
 }
 
 // Null for a single thread. Each phase reads what it needs and no more.

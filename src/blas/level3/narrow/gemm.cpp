@@ -85,12 +85,13 @@ void multiply_directly(const Stored<Format>& a, const Stored<Format>& b, int64_t
 }
 
 template <class Format, class Result>
-void narrow_gemm(const char* name, char transa, char transb, int64_t m, int64_t n, int64_t k,
-                 float alpha, const typename Format::Bits* a, int64_t lda,
-                 const typename Format::Bits* b, int64_t ldb, float beta, typename Result::Bits* c,
-                 int64_t ldc) {
+using NarrowCall =
+    MatrixProduct<float, typename Format::Bits, typename Format::Bits, typename Result::Bits>;
+
+template <class Format, class Result>
+void narrow_gemm(const char* name, const NarrowCall<Format, Result>& x) {
+  const auto [opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc] = x;
   if (k < 1) return scale<Result>(m, n, beta, c, ldc);
-  const Op opa = decode_op(transa, Op::transpose), opb = decode_op(transb, Op::transpose);
   const Stored<Format> left(opa, m, k, a, lda), right(opb, k, n, b, ldb);
   constexpr bool halves = std::same_as<Result, Half>;
 
@@ -107,7 +108,7 @@ void narrow_gemm(const char* name, char transa, char transb, int64_t m, int64_t 
   left.widen_into(wide_a);
   right.widen_into(wide_b);
   const auto multiply = [&](float* out, int64_t ld) {
-    gemm(opa, opb, m, n, k, alpha, wide_a, left.rows, wide_b, right.rows, beta, out, ld);
+    gemm<float>({opa, opb, m, n, k, alpha, wide_a, left.rows, wide_b, right.rows, beta, out, ld});
   };
   if constexpr (halves) {
     float* const wide_c = wide_b + right.size();
@@ -128,9 +129,11 @@ void narrow_gemm(const char* name, char transa, char transb, int64_t m, int64_t 
       const int64_t* k, const float* alpha, const qel::Format::Bits* a, const int64_t* lda,        \
       const void*, const qel::Format::Bits* b, const int64_t* ldb, const void*, const float* beta, \
       float* c, const int64_t* ldc) {                                                              \
+    using namespace qel;                                                                           \
     if (*m > 0 && *n > 0)                                                                          \
-      qel::narrow_gemm<qel::Format, qel::Single>(text, *transa, *transb, *m, *n, *k, *alpha, a,    \
-                                                 *lda, b, *ldb, *beta, c, *ldc);                   \
+      narrow_gemm<Format, Single>(                                                                 \
+          text, {decode_op(*transa, Op::transpose), decode_op(*transb, Op::transpose), *m, *n, *k, \
+                 *alpha, a, *lda, b, *ldb, *beta, c, *ldc});                                       \
   }
 NARROW_GEMM(f16f16f32, "GEMM_F16F16F32", Half)
 NARROW_GEMM(bf16bf16f32, "GEMM_BF16BF16F32", Bfloat16)
@@ -144,6 +147,7 @@ QEL_EXPORT void qel_blas_avx2_xhgemm(const char* transa, const char* transb, con
                                      const int64_t* ldc) {
   using namespace qel;
   if (*m > 0 && *n > 0)
-    narrow_gemm<Half, Half>("HGEMM", *transa, *transb, *m, *n, *k, widen<Half>(*alpha), a, *lda, b,
-                            *ldb, widen<Half>(*beta), c, *ldc);
+    narrow_gemm<Half, Half>(
+        "HGEMM", {decode_op(*transa, Op::transpose), decode_op(*transb, Op::transpose), *m, *n, *k,
+                  widen<Half>(*alpha), a, *lda, b, *ldb, widen<Half>(*beta), c, *ldc});
 }

@@ -1,3 +1,7 @@
+// GEMM of small integers. An export makes the record of its call; small products are multiplied at
+// once, the others by integer_driver. Their routines are in integer_routines.cpp, and the kernel of
+// all is in integer_kernel.hpp.
+
 #include "blas/level3/narrow/integer_gemm.hpp"
 
 #include "blas/level3/blocked/call.hpp"
@@ -105,7 +109,7 @@ struct Blocks {
   bool run() const {
     const bool direct = op.alpha == 1 && (op.beta == 0 || op.beta == 1);
     const bool apart = !direct && op.beta != 0;
-    const int64_t ld = (std::min(c.rows, mb) + 1023) / 1024 * 1024 + 256;
+    const int64_t ld = round_up(std::min(c.rows, mb), 1024) + 256;
     const core::Work<int32_t> products(apart ? ld * std::min(c.cols, nb) : 0, 4096,
                                        integer_gemm_name(a.elem_size));
     if (apart && !products.data) return false;

@@ -283,22 +283,27 @@ template <class Step, int V, int W, class Strip>
   }
 }
 
+// The rows of one strip with all columns; `height` is that of the tiles in vectors.
+template <class Step, int height, class Strip>
+[[gnu::always_inline]] inline void multiply_rows(const Strip& strip, const IntegerProduct& x,
+                                                 int64_t i) {
+  const int64_t whole = x.n / panel_columns * panel_columns;
+  if (whole) multiply_strip<Step, height, panel_columns>(strip, x, i, 0);
+  with_constant<1, panel_columns - 1>(
+      x.n - whole, [&](auto width) { multiply_strip<Step, height, width>(strip, x, i, whole); });
+}
+
 template <class Step>
 void multiply(const IntegerProduct& x) {
   using A = typename Step::A;
-  const int64_t whole = x.n / panel_columns * panel_columns;
   for (int64_t i = 0; i < x.m; i += panel_rows<Step>) {
     const int64_t height = std::min<int64_t>(panel_rows<Step>, x.m - i);
     with_constant<1, Step::vectors>((height + 7) / Words::lanes, [&](auto v) {
-      const auto run = [&](const auto& strip) {
-        if (whole) multiply_strip<Step, v, panel_columns>(strip, x, i, 0);
-        with_constant<1, panel_columns - 1>(
-            x.n - whole, [&](auto w) { multiply_strip<Step, v, w>(strip, x, i, whole); });
-      };
       if (x.a_in_place && height >= Words::lanes)
-        run(RowsInPlace<A>{static_cast<const A*>(x.a_in_place) + i, x.from_depth});
+        multiply_rows<Step, v>(
+            RowsInPlace<A>{static_cast<const A*>(x.a_in_place) + i, x.from_depth}, x, i);
       else
-        run(PanelRows{x.a + i * x.depth, height});
+        multiply_rows<Step, v>(PanelRows{x.a + i * x.depth, height}, x, i);
     });
   }
 }

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/export.hpp"
-#include "blas/level3/unpacked/unpacked.hpp"
 #include "blas/level3/unpacked/rows.hpp"
+#include "blas/level3/unpacked/unpacked.hpp"
 #include "blas/scale.hpp"
 
 namespace qel {
@@ -105,11 +105,10 @@ struct PackedLeft {
 }  // namespace
 
 template <class T>
-void trmm_unbuffered(Side side, Op op, Diag diag, int64_t m, int64_t n, T alpha,
-                     PackedTriangle<const T> a, T* b, int64_t ldb) {
+void trmm_unbuffered(const PackedCall<T>& x) {
+  const auto [side, op, diag, m, n, alpha, a, b, ldb] = x;
   if (m < 1 || n < 1) return;
-  if (side == Side::right || is_zero(alpha))
-    return trmm_unpacked(side, op, diag, m, n, alpha, a, b, ldb);
+  if (side == Side::right || is_zero(alpha)) return trmm_unpacked(x);
   if (!is_one(alpha)) scale(m, n, alpha, b, ldb);
   const PackedLeft<T> left{a, diag};
   const bool upper = a.uplo == Uplo::upper;
@@ -117,11 +116,11 @@ void trmm_unbuffered(Side side, Op op, Diag diag, int64_t m, int64_t n, T alpha,
     const Place place = j >= n / 4 * 4 ? Place::left_over
                         : j % 4 == 0   ? Place::first_of_group
                                        : Place::in_group;
-    T* const x = b + j * ldb;
+    T* const column = b + j * ldb;
     if (is_transposed(op))
-      upper ? left.upper_transposed(x, place) : left.lower_transposed(x, place);
+      upper ? left.upper_transposed(column, place) : left.lower_transposed(column, place);
     else
-      upper ? left.upper(x, place) : left.lower(x, place);
+      upper ? left.upper(column, place) : left.lower(column, place);
   }
 }
 
@@ -139,10 +138,9 @@ void unpack_block(PackedTriangle<const T> a, Diag diag, int64_t row, int64_t row
   }
 }
 
-#define INSTANTIATE(p, T)                                                                         \
-  template void trmm_unbuffered(Side, Op, Diag, int64_t, int64_t, T, PackedTriangle<const T>, T*, \
-                                int64_t);                                                         \
-  template void unpack_block(PackedTriangle<const T>, Diag, int64_t, int64_t, int64_t, int64_t,   \
+#define INSTANTIATE(p, T)                                                                       \
+  template void trmm_unbuffered(const PackedCall<T>&);                                          \
+  template void unpack_block(PackedTriangle<const T>, Diag, int64_t, int64_t, int64_t, int64_t, \
                              T*, int64_t);
 QEL_FOR_SD(INSTANTIATE)
 #undef INSTANTIATE

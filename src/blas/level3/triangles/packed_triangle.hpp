@@ -1,14 +1,15 @@
 #pragma once
 
-#include "base/storage.hpp"
+#include "blas/level3/operations.hpp"
 
 namespace qel {
 
-// B := alpha * op(A) * B or alpha * B * op(A) for a real triangle in packed storage, without a work
-// buffer.
 template <class T>
-void trmm_unbuffered(Side side, Op op, Diag diag, int64_t m, int64_t n, T alpha,
-                     PackedTriangle<const T> a, T* b, int64_t ldb);
+using PackedCall = TriangularCall<T, PackedTriangle<const T>>;
+
+// TRMM with a real triangle in packed storage, without a work buffer.
+template <class T>
+void trmm_unbuffered(const PackedCall<T>& x);
 
 // Copies the rows from `row` and the columns from `column` of a packed triangle into full storage,
 // with zeros where nothing is stored and ones on a unit diagonal.

@@ -24,16 +24,10 @@ void for_each_part(int64_t begin, int64_t end, int64_t most, const Visit& visit)
 }
 
 template <class T>
-struct PackedProduct {
-  Side side;
-  Uplo uplo;
-  Op op;
-  Diag diag;
-  int64_t m, n;
-  T alpha;
-  PackedTriangle<const T> a;
-  T* b;
-  int64_t ldb;
+struct PackedProduct : PackedCall<T> {
+  using Call = PackedCall<T>;
+  using Call::side, Call::op, Call::diag, Call::m, Call::n, Call::alpha, Call::a, Call::b,
+      Call::ldb;
   T* work;
 
   T* at(int64_t i, int64_t j) const { return b + i + j * ldb; }
@@ -49,27 +43,28 @@ struct PackedProduct {
   void left(int64_t s, int64_t count, int64_t begin, int64_t end, int64_t j, int64_t width) const {
     for_each_part(begin, end, rows_at_once<T>, [&](int64_t t, int64_t rows) {
       const int64_t ld = unpack(t, rows, s, count);
-      gemm(op, Op::none, rows, width, count, alpha, work, ld, at(s, j), ldb, T{1}, at(t, j), ldb);
+      gemm<T>(
+          {op, Op::none, rows, width, count, alpha, work, ld, at(s, j), ldb, T{1}, at(t, j), ldb});
     });
     unpack(s, count, s, count);
-    trmm(side, uplo, op, diag, count, width, alpha, work, count, at(s, j), ldb);
+    trmm<T>({side, op, diag, count, width, alpha, {work, count, count, a.uplo}, at(s, j), ldb});
   }
   void right(int64_t s, int64_t count, int64_t begin, int64_t end) const {
     for_each_part(begin, end, lines_at_once, [&](int64_t t, int64_t columns) {
       const int64_t ld = unpack(s, count, t, columns);
       for_each_part(0, m, rows_at_once<T>, [&](int64_t i, int64_t rows) {
-        gemm(Op::none, op, rows, columns, count, alpha, at(i, s), ldb, work, ld, T{1}, at(i, t),
-             ldb);
+        gemm<T>({Op::none, op, rows, columns, count, alpha, at(i, s), ldb, work, ld, T{1}, at(i, t),
+                 ldb});
       });
     });
     unpack(s, count, s, count);
-    trmm(side, uplo, op, diag, m, count, alpha, work, count, at(0, s), ldb);
+    trmm<T>({side, op, diag, m, count, alpha, {work, count, count, a.uplo}, at(0, s), ldb});
   }
 
   // Blocks go towards what they are added to last, so that each is still unchanged when it is read.
   template <class Visit>
   void for_each_block(const Visit& visit) const {
-    const bool lower = (uplo == Uplo::lower) != is_transposed(op);
+    const bool lower = (a.uplo == Uplo::lower) != is_transposed(op);
     const bool ascending = (side == Side::left) != lower;
     if (ascending)
       for_each_part(0, a.n, block, [&](int64_t s, int64_t count) { visit(s, count, 0, s); });
@@ -93,13 +88,12 @@ struct PackedProduct {
 };
 
 template <class T>
-void packed_trmm(Side side, Op op, Diag diag, int64_t m, int64_t n, T alpha,
-                 PackedTriangle<const T> a, T* b, int64_t ldb) {
-  if (is_zero(alpha)) return scale(m, n, alpha, b, ldb);
+void packed_trmm(const PackedCall<T>& x) {
+  if (is_zero(x.alpha)) return scale(x.m, x.n, x.alpha, x.b, x.ldb);
   T* const work =
-      m < 4 || n < 4 ? nullptr : static_cast<T*>(core::qel_serv_allocate(work_bytes<T>, 128));
-  if (!work) return trmm_unbuffered(side, op, diag, m, n, alpha, a, b, ldb);
-  PackedProduct<T>{side, a.uplo, op, diag, m, n, alpha, a, b, ldb, work}.run();
+      x.m < 4 || x.n < 4 ? nullptr : static_cast<T*>(core::qel_serv_allocate(work_bytes<T>, 128));
+  if (!work) return trmm_unbuffered(x);
+  PackedProduct<T>{x, work}.run();
   core::qel_serv_deallocate(work);
 }
 
@@ -113,9 +107,14 @@ void packed_trmm(Side side, Op op, Diag diag, int64_t m, int64_t n, T alpha,
     using namespace qel;                                                                          \
     if (*m < 1 || *n < 1) return;                                                                 \
     const Side on = decode_side(*side);                                                           \
-    packed_trmm(on, same_letter(*transa, 'N') ? Op::none : Op::transpose,                         \
-                same_letter(*diag, 'U') ? Diag::unit : Diag::non_unit, *m, *n, *alpha,            \
-                PackedTriangle<const T>{ap, on == Side::left ? *m : *n, decode_uplo(*uplo)}, b,   \
-                *ldb);                                                                            \
+    packed_trmm<T>({on,                                                                           \
+                    same_letter(*transa, 'N') ? Op::none : Op::transpose,                         \
+                    same_letter(*diag, 'U') ? Diag::unit : Diag::non_unit,                        \
+                    *m,                                                                           \
+                    *n,                                                                           \
+                    *alpha,                                                                       \
+                    {ap, on == Side::left ? *m : *n, decode_uplo(*uplo)},                         \
+                    b,                                                                            \
+                    *ldb});                                                                       \
   }
 QEL_FOR_SD(PACKED_TRMM)

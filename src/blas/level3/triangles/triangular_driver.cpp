@@ -1,3 +1,6 @@
+// The blocked TRMM and TRSM: what the records of a call lead to when its triangle is too large for
+// one block.
+
 #include "blas/level3/blocked/call.hpp"
 #include "blas/level3/blocked/driver.hpp"
 #include "blas/level3/triangles/reciprocal.hpp"
@@ -12,15 +15,27 @@ struct Span {
   int64_t size() const { return end - begin; }
 };
 
-// Visits the pieces between the multiples of `step` from the low end of a range.
-template <class Visit>
-void for_each_piece(Span range, int64_t step, bool ascending, const Visit& visit) {
-  const int64_t count = (range.size() + step - 1) / step;
-  for (int64_t i = 0; i < count; ++i) {
-    const int64_t begin = range.begin + (ascending ? i : count - 1 - i) * step;
-    visit(Span{begin, std::min(begin + step, range.end)});
-  }
-}
+// The pieces of a range between the multiples of `step` from its low end, in either direction.
+struct Pieces {
+  Span range;
+  int64_t step;
+  bool ascending;
+
+  struct Iterator {
+    const Pieces& all;
+    int64_t left;  // pieces
+    bool operator!=(const Iterator& other) const { return left != other.left; }
+    void operator++() { --left; }
+    Span operator*() const {
+      const int64_t index = all.ascending ? all.count() - left : left - 1;
+      const int64_t begin = all.range.begin + index * all.step;
+      return {begin, std::min(begin + all.step, all.range.end)};
+    }
+  };
+  int64_t count() const { return (range.size() + step - 1) / step; }
+  Iterator begin() const { return {*this, count()}; }
+  Iterator end() const { return {*this, 0}; }
+};
 
 // The blocked loops. The triangle is cut into diagonal blocks K. A solve computes the rows or
 // columns in K and takes them out of those that depend on them; a product goes the other way round
@@ -53,80 +68,95 @@ struct TriangularLoops {
     if (info.fix_diagonal) info.fix_diagonal(&panel, d);
   }
 
-  // Calls visit(positions, triangular) for the positions of a range within K, then for the others.
-  template <class Visit>
-  void split(Span range, Span k, const Visit& visit) const {
+  // The positions of a range within K, which meet the triangle, and the others.
+  struct Parts {
+    Span inside, outside;
+  };
+  Parts split(Span range, Span k) const {
     const int64_t border = std::clamp(forward ? k.end : k.begin, range.begin, range.end);
     const Span low{range.begin, border}, high{border, range.end};
-    const Span inside = forward ? low : high, outside = forward ? high : low;
-    if (inside.size() > 0) visit(inside, true);
-    if (outside.size() > 0) visit(outside, false);
+    return forward ? Parts{low, high} : Parts{high, low};
   }
 
-  void apply(bool triangular, const GemmMatDesc& left, const GemmMatDesc& right,
-             const GemmMatDesc& c, Span positions, Span k) const {
-    if (!triangular) return info.multiply(&one, &left, &right, &one, &c, nullptr);
+  void multiply(const GemmMatDesc& left, const GemmMatDesc& right, const GemmMatDesc& c) const {
+    if (c.rows > 0 && c.cols > 0) info.multiply(&one, &left, &right, &one, &c, nullptr);
+  }
+  void multiply_triangular(const GemmMatDesc& left, const GemmMatDesc& right, const GemmMatDesc& c,
+                           Span positions, Span k) const {
     const int64_t d = solve && !forward ? k.end - positions.end : positions.begin - k.begin;
-    info.multiply_triangular(&one, &left, &right, &one, &c, &d);
+    if (positions.size() > 0) info.multiply_triangular(&one, &left, &right, &one, &c, &d);
   }
 
   // Rows of the triangle, packed from `place` on, meet columns of B.
   void apply_rows(Span rows, Span k, Span columns, int64_t place) const {
-    split(rows, k, [&](Span part, bool triangular) {
-      const GemmMatDesc left =
-          panel_part(a_panel, k.size(), place + part.begin - rows.begin, part.size());
-      apply(triangular, left, b_panel,
-            qel::part(b, part.begin, columns.begin, part.size(), columns.size()), part, k);
-    });
+    const auto factor = [&](Span x) {
+      return panel_part(a_panel, k.size(), place + x.begin - rows.begin, x.size());
+    };
+    const auto target = [&](Span x) {
+      return part(b, x.begin, columns.begin, x.size(), columns.size());
+    };
+    const auto [inside, outside] = split(rows, k);
+    multiply_triangular(factor(inside), b_panel, target(inside), inside, k);
+    multiply(factor(outside), b_panel, target(outside));
+  }
+  // The same for the first columns: each strip of rows is packed and used at once.
+  void pack_and_apply_rows(Span rows, Span k, Span columns) const {
+    for (const Span strip : Pieces{rows, tile_rows<T>, ascending}) {
+      const int64_t place = columns.size() == b.cols ? 0 : strip.begin - rows.begin;
+      GemmMatDesc panel = panel_part(a_panel, k.size(), place, strip.size());
+      pack_and_fix(info.pack_a, part(a, strip.begin, k.begin, strip.size(), k.size()), panel,
+                   strip.begin - k.begin);
+      apply_rows(strip, k, columns, place);
+    }
   }
 
   void left() {
     const int64_t m = b.rows, n = b.cols;
-    for_each_piece({0, m}, bufs.kb, ascending, [&](Span k) {
+    for (const Span k : Pieces{{0, m}, bufs.kb, ascending}) {
       bool packed = !solve;  // a solve leaves the first rows in the panel itself
-      for_each_piece(reach(k, m), bufs.mb, ascending, [&](Span rows) {
-        for_each_piece({0, n}, bufs.nb, true, [&](Span columns) {
+      for (const Span rows : Pieces{reach(k, m), bufs.mb, ascending}) {
+        for (const Span columns : Pieces{{0, n}, bufs.nb, true}) {
           b_panel.rows = k.size(), b_panel.cols = columns.size();
           if (packed) {
             const GemmMatDesc source = part(b, k.begin, columns.begin, k.size(), columns.size());
             info.pack_b(&source, &b_panel, &one, nullptr);
           }
-          if (columns.begin > 0) return apply_rows(rows, k, columns, 0);
-          for_each_piece(rows, tile_rows<T>, ascending, [&](Span strip) {
-            const int64_t place = columns.size() == n ? 0 : strip.begin - rows.begin;
-            GemmMatDesc panel = panel_part(a_panel, k.size(), place, strip.size());
-            pack_and_fix(info.pack_a, part(a, strip.begin, k.begin, strip.size(), k.size()), panel,
-                         strip.begin - k.begin);
-            apply_rows(strip, k, columns, place);
-          });
-        });
+          if (columns.begin > 0)
+            apply_rows(rows, k, columns, 0);
+          else
+            pack_and_apply_rows(rows, k, columns);
+        }
         packed = true;
-      });
-    });
+      }
+    }
+  }
+
+  // Rows of B, in the other panel, meet the packed columns of the triangle.
+  void apply_columns(Span rows, Span k, Span columns) const {
+    const auto factor = [&](Span x) {
+      return panel_part(b_panel, k.size(), x.begin - columns.begin, x.size());
+    };
+    const auto target = [&](Span x) { return part(b, rows.begin, x.begin, rows.size(), x.size()); };
+    const auto [inside, outside] = split(columns, k);
+    multiply_triangular(a_panel, factor(inside), target(inside), inside, k);
+    multiply(a_panel, factor(outside), target(outside));
   }
 
   void right() {
     const int64_t m = b.rows, n = b.cols;
-    for_each_piece({0, n}, bufs.kb, ascending, [&](Span k) {
-      for_each_piece({0, m}, bufs.mb, true, [&](Span rows) {
+    for (const Span k : Pieces{{0, n}, bufs.kb, ascending})
+      for (const Span rows : Pieces{{0, m}, bufs.mb, true}) {
         a_panel.rows = k.size(), a_panel.cols = rows.size();
         if (!solve) {
           const GemmMatDesc source = part(b, rows.begin, k.begin, rows.size(), k.size());
           info.pack_a(&source, &a_panel, &one, nullptr);
         }
-        for_each_piece(reach(k, n), bufs.nb, ascending, [&](Span columns) {
+        for (const Span columns : Pieces{reach(k, n), bufs.nb, ascending}) {
           pack_and_fix(info.pack_b, part(a, k.begin, columns.begin, k.size(), columns.size()),
                        b_panel, columns.begin - k.begin);
-          split(columns, k, [&](Span positions, bool triangular) {
-            const GemmMatDesc right =
-                panel_part(b_panel, k.size(), positions.begin - columns.begin, positions.size());
-            apply(triangular, a_panel, right,
-                  part(b, rows.begin, positions.begin, rows.size(), positions.size()), positions,
-                  k);
-          });
-        });
-      });
-    });
+          apply_columns(rows, k, columns);
+        }
+      }
   }
 };
 
@@ -135,14 +165,6 @@ bool has_poor_pivot(const GemmMatDesc& a) {
   for (int64_t i = 0; i < a.rows; ++i)
     if (has_poor_reciprocal(*static_cast<T*>(a.addr(i, i, &a)))) return true;
   return false;
-}
-
-// A solve whose pivots cannot be inverted beforehand.
-template <class T>
-void solve_by_division(const GemmOpDesc<T>& op, const GemmMatDesc& a, const GemmMatDesc& b) {
-  trsm_recursive(op.side ? Side::right : Side::left, op.uplo ? Uplo::lower : Uplo::upper,
-                 op_of(op.transa), Diag::non_unit, b.rows, b.cols, op.alpha,
-                 static_cast<const T*>(a.base), a.ld, static_cast<T*>(b.base), b.ld);
 }
 
 template <class T, bool solve>
@@ -171,8 +193,8 @@ int32_t triangular_driver(GemmOpDesc<T>* op, const GemmMatDesc* a, const GemmMat
     info->scale(b, &op->alpha);
     return 0;
   }
-  if (solve && op->diag && has_poor_pivot<T>(*a)) {
-    solve_by_division(*op, *a, *b);
+  if (solve && op->diag && has_poor_pivot<T>(*a)) {  // which must not be inverted beforehand
+    trsm_recursive(triangular_call(*op, *a, *b));
     return 0;
   }
   const Side side = op->side ? Side::right : Side::left;

@@ -42,9 +42,10 @@ template <bool from_diagonal, int parts, class R, int H, int W>
 // The same for its columns.
 template <bool from_diagonal, int parts, class R, int H, int W>
 [[gnu::always_inline]] inline void cross_columns(Tile<R, H, W>& tile, const R* a, const R* b) {
+  constexpr auto first = [](int q) { return from_diagonal ? q * parts : 0; };
+  constexpr auto end = [](int q) { return from_diagonal ? W : (q + 1) * parts; };
   [&]<int... q>(std::integer_sequence<int, q...>) {
-    (..., tile.template step < 0, tile.vectors, from_diagonal ? q * parts : 0,
-     from_diagonal ? W : (q + 1) * parts > (a + q * H, b + q * W));
+    (..., tile.template step<0, Tile<R, H, W>::vectors, first(q), end(q)>(a + q * H, b + q * W));
   }
   (std::make_integer_sequence<int, W / parts>{});
 }
@@ -62,20 +63,20 @@ template <class T, Side side, int h, int w, int sets>
   const R *x = reinterpret_cast<const R*>(a), *y = reinterpret_cast<const R*>(b);
   Tile<R, H, W> tile;
   tile.fill(forward ? R{0} : -R{0});  // a sum that begins on the diagonal begins with a product
-  const auto cross = [&]<bool from_diagonal>() {
+  const auto cross = [&]<bool from_diagonal>(Constant<from_diagonal>) {
     if constexpr (side == Side::left)
       cross_rows<from_diagonal, parts>(tile, x, y);
     else
       cross_columns<from_diagonal, parts>(tile, x, y);
   };
   if (!forward) {
-    cross.template operator()<false>();
+    cross(Constant<false>{});
     x += across * H, y += across * W;
   }
   tile.template steps<sets>(k, x, y);
   if (forward) {
     x += k * H, y += k * W;
-    cross.template operator()<true>();
+    cross(Constant<true>{});
   }
   constexpr int lanes = tile.lanes / parts;
   EACH(j, w)

@@ -197,12 +197,12 @@ void multiply_last_rows(int64_t order, int64_t rows, T* b, int64_t ldb, const Mu
 }  // namespace
 
 template <class T>
-void trmm_small(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha, const T* a,
-                int64_t lda, T* b, int64_t ldb) {
+void trmm_small(const TriangularCall<T>& x) {
+  const auto [side, op, diag, m, n, alpha, factors, b, ldb] = x;
+  const auto [a, order, lda, uplo] = factors;
   if (m < 1 || n < 1) return;
   if (is_zero(alpha)) return scale(m, n, alpha, b, ldb);
   const bool left = side == Side::left, unit = diag == Diag::unit;
-  const int64_t order = left ? m : n;
   if (order > max_order) return;
 
   // M is lower, and its element (i, j) stored at (j, i).
@@ -224,9 +224,7 @@ void trmm_small(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T 
                        [&](T* all) { sweep(triangle, all, lanes, lanes, whole, lines); });
 }
 
-#define INSTANTIATE(p, T)                                                                    \
-  template void trmm_small(Side, Uplo, Op, Diag, int64_t, int64_t, T, const T*, int64_t, T*, \
-                           int64_t);
+#define INSTANTIATE(p, T) template void trmm_small(const TriangularCall<T>&);
 QEL_FOR_SD(INSTANTIATE)
 #undef INSTANTIATE
 

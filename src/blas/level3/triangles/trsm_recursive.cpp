@@ -2,8 +2,8 @@
 
 #include "base/export.hpp"
 #include "blas/level3/gemm.hpp"
-#include "blas/level3/unpacked/unpacked.hpp"
 #include "blas/level3/triangles/trsm_leaf.hpp"
+#include "blas/level3/unpacked/unpacked.hpp"
 #include "blas/scale.hpp"
 #include "core_api/memory.hpp"
 
@@ -30,6 +30,12 @@ constexpr BlockOrders block_orders(Side side, int64_t order, int64_t lines) {
 }
 template <class T>
 constexpr int64_t lines_at_once = 4096 / sizeof(T);
+
+// Whether the lines fill a panel, and the positions a register on the left side.
+template <class T>
+constexpr bool fills_panel(Side side, int64_t order, int64_t lines) {
+  return lines >= Lines<T>::count && (side == Side::right || order >= Vec<T>::lanes);
+}
 
 // Lines are the columns of B for a triangle on the left and its rows for one on the right. Both
 // views are in the order of the solve: a is a lower triangle, b has a position per row and a line
@@ -63,16 +69,24 @@ struct Solver {
     const T* const x = corner(b, 0, solved, 0, lines);
     T* const target = corner(b, solved, rest, 0, lines);
     if (side == Side::left)
-      gemm(op, Op::none, rest, lines, solved, T{-1}, factor, lda, x, ldb, T{1}, target, ldb);
+      gemm({op, Op::none, rest, lines, solved, T{-1}, factor, lda, x, ldb, T{1}, target, ldb});
     else
-      gemm(Op::none, op, lines, rest, solved, T{-1}, x, ldb, factor, lda, T{1}, target, ldb);
+      gemm({Op::none, op, lines, rest, solved, T{-1}, x, ldb, factor, lda, T{1}, target, ldb});
   }
 
-  void solve_unpacked(int64_t order, int64_t lines, const View<const T>& a,
-                      const View<T>& b) const {
+  // What is left of these positions and lines, as it lies in memory.
+  TriangularCall<T> unpacked(int64_t order, int64_t lines, const View<const T>& a,
+                             const View<T>& b) const {
     const bool left = side == Side::left;
-    trsm_unpacked(side, uplo, op, diag, left ? order : lines, left ? lines : order, T{1},
-                  corner(a, 0, order, 0, order), lda, corner(b, 0, order, 0, lines), ldb);
+    return {side,
+            op,
+            diag,
+            left ? order : lines,
+            left ? lines : order,
+            T{1},
+            {corner(a, 0, order, 0, order), order, lda, uplo},
+            corner(b, 0, order, 0, lines),
+            ldb};
   }
 
   template <int group, int vectors>
@@ -93,8 +107,10 @@ struct Solver {
 
   // `lines` fill whole vectors. A triangle that meets `most` of them or less is packed for these.
   template <int most>
-  [[gnu::noinline]] void solve_in_panels(int64_t order, int64_t lines, DiagonalStep step,
-                                         const View<const T>& a, const View<T>& b) const {
+  [[gnu::noinline, gnu::aligned(64)]] void solve_in_panels(int64_t order, int64_t lines,
+                                                           DiagonalStep step,
+                                                           const View<const T>& a,
+                                                           const View<T>& b) const {
     constexpr int width = Lines<T>::count, group = group_size<T, most>;
     pack_leaf<group>(order, a, is_conjugated(op), step, packed);
     int64_t line = 0;
@@ -107,18 +123,18 @@ struct Solver {
     constexpr int width = Lines<T>::count;
     const DiagonalStep step = diagonal_step(order, a);
     const int64_t whole = side == Side::left ? order / Vec<T>::lanes * Vec<T>::lanes : order;
-    const bool fits = whole > 0 && !(Complex<T> && step == DiagonalStep::divide);
+    const bool fits =
+        fills_panel<T>(side, order, lines) && !(Complex<T> && step == DiagonalStep::divide);
     const int64_t in_panels = fits ? lines / width * width : 0;
     if (in_panels > 0) {
       if (in_panels > width || whole < 32)  // few groups take no time to speak of
         solve_in_panels<panel_vectors>(whole, in_panels, step, a, b);
       else
         solve_in_panels<1>(whole, in_panels, step, a, b);
-      if (whole < order)
-        trsm_last_rows(uplo, op, diag, order, in_panels, whole, corner(a, 0, order, 0, order), lda,
-                       corner(b, 0, order, 0, in_panels), ldb);
+      if (whole < order) trsm_last_rows(unpacked(order, in_panels, a, b), whole);
     }
-    if (in_panels < lines) solve_unpacked(order, lines - in_panels, a, b.from(0, in_panels));
+    if (in_panels < lines)
+      trsm_unpacked(unpacked(order, lines - in_panels, a, b.from(0, in_panels)));
   }
 
   void solve_blocks(int64_t order, int64_t lines, const View<const T>& a, const View<T>& b,
@@ -150,13 +166,22 @@ constexpr const char* name = std::same_as<T, float>          ? "STRSM"
 }  // namespace
 
 template <class T>
-void trsm_recursive(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha,
-                    const T* a, int64_t lda, T* b, int64_t ldb) {
+void trsm_recursive(const TriangularCall<T>& x) {
+  const auto [side, op, diag, m, n, alpha, factors, b, ldb] = x;
+  const auto [a, order, lda, uplo] = factors;
   if (m < 1 || n < 1) return;
   if (is_zero(alpha)) return scale(m, n, alpha, b, ldb);
   const bool left = side == Side::left;
-  const int64_t order = left ? m : n, lines = left ? n : m;
+  const int64_t lines = left ? n : m;
   const BlockOrders blocks = block_orders<T>(side, order, lines);
+  // A single block without a panel is solved where it lies.
+  if (order <= blocks.inner && !fills_panel<T>(side, order, lines)) {
+    if (is_one(alpha)) return trsm_unpacked(x);
+    scale(m, n, alpha, b, ldb);
+    TriangularCall<T> scaled = x;
+    scaled.alpha = T{1};
+    return trsm_unpacked(scaled);
+  }
 
   const int64_t leaf = std::min(order, blocks.inner);
   const size_t panel_bytes = leaf * Solver<T>::panel_vectors * sizeof(Lines<T>);
@@ -164,8 +189,7 @@ void trsm_recursive(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n
   alignas(128) char at_hand[8192];  // enough for the orders at which an allocation shows
   const bool small = bytes <= sizeof at_hand;
   void* const work = small ? at_hand : core::qel_serv_allocate(bytes, 128);
-  if (!core::usable(work, name<T>))
-    return trsm_unpacked(side, uplo, op, diag, m, n, alpha, a, lda, b, ldb);
+  if (!core::usable(work, name<T>)) return trsm_unpacked(x);
 
   if (!is_one(alpha)) scale(m, n, alpha, b, ldb);
   // On the right side the system is transposed. An upper triangle is solved from its last position.
@@ -189,9 +213,7 @@ void trsm_recursive(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n
   if (!small) core::qel_serv_deallocate(work);
 }
 
-#define INSTANTIATE(p, T)                                                                        \
-  template void trsm_recursive(Side, Uplo, Op, Diag, int64_t, int64_t, T, const T*, int64_t, T*, \
-                               int64_t);
+#define INSTANTIATE(p, T) template void trsm_recursive(const TriangularCall<T>&);
 QEL_FOR_SDCZ(INSTANTIATE)
 #undef INSTANTIATE
 

@@ -46,15 +46,15 @@ constexpr auto take_one = []<class V>(V c, const V* a, const V* b) { return chai
 template <std::floating_point T>
 [[gnu::always_inline]] inline Vec<T> add_row(int64_t k, Vec<T> sum, Line<T> row, const Vec<T>* x) {
   int64_t l = 0;
-  const auto take = [&]<int depth>(auto form) {
+  const auto take = [&]<int depth>(Constant<depth>, auto form) {
     Vec<T> factor[depth];
     EACH(t, depth) factor[t] = splat<Vec<T>>(row[l + t]);
     sum = form(sum, factor, x + l);
     l += depth;
   };
-  while (k - l >= 8) take.template operator()<8>(take_four_and_four);
-  if (k - l >= 4) take.template operator()<4>(take_four_in_halves);
-  while (l < k) take.template operator()<1>(take_one);
+  while (k - l >= 8) take(Constant<8>{}, take_four_and_four);
+  if (k - l >= 4) take(Constant<4>{}, take_four_in_halves);
+  while (l < k) take(Constant<1>{}, take_one);
   return sum;
 }
 template <Complex T>
@@ -84,7 +84,7 @@ template <class T>
     return;
   }
   constexpr int step = Complex<T> ? row_sums<T>(false).lone.stages[0].step : V::lanes;
-  const auto dot = [&]<int parts>(Line<T> row) {
+  const auto dot = [&]<int parts>(Constant<parts>, Line<T> row) {
     return sum_across<parts, V, Complex<T>>(k / step * step, k, [&](int64_t l) {
       return Factors<V>{x[l], row.template repeated<V>(l)};
     });
@@ -94,8 +94,8 @@ template <class T>
   for (int i = 0; i < m; ++i) {
     const Line<T> row{a + i * lda, 1, is_conjugated(opa)};
     const bool alone = i == m - 1 && m % 2 == 1;
-    write_sum(alone ? dot.template operator()<parts>(row) : dot.template operator()<in_pair>(row),
-              alpha, beta, rows[i]);
+    write_sum(alone ? dot(Constant<parts>{}, row) : dot(Constant<in_pair>{}, row), alpha, beta,
+              rows[i]);
   }
 }
 

@@ -65,10 +65,11 @@ struct FlatReader {
 
 // ---- the terms of a column are neighbours in memory ----
 
-// Several registers of columns, the last one filled by what is left of `columns`.
+// Several registers of columns, the last one filled by what is left of `columns`. Aligned, as the
+// speed depends on where the loop begins within cache lines.
 template <int rows, int registers, class T, class Put>
-[[gnu::flatten]] void multiply_flat_columns(const FlatFactors<T>& f, int64_t j, int64_t columns,
-                                            const Put& put) {
+[[gnu::flatten, gnu::noinline, gnu::aligned(64)]] void multiply_flat_columns(
+    const FlatFactors<T>& f, int64_t j, int64_t columns, const Put& put) {
   using V = Vec<T>;
   constexpr int lanes = V::lanes;
   const FlatReader<T> read(f.conjugated);
@@ -121,7 +122,7 @@ template <int rows, class T, class Put>
   const int64_t registers = (columns + lanes - 1) / lanes;
   FlatSums<T, rows> sum[most][2];
   std::fill_n(sum[0], 2 * registers, FlatSums<T, rows>{});
-  const auto add_terms = [&]<int terms>(int64_t p) __attribute__((always_inline)) {
+  const auto add_terms = [&]<int terms>(Constant<terms>, int64_t p) __attribute__((always_inline)) {
     const T *const a = f.a + p * rows, *const b = f.b + p * f.down + j;
     const auto add = [&](int64_t r, int64_t count) __attribute__((always_inline)) {
       FlatSums<T, rows> own[2] = {sum[r][0], sum[r][1]};
@@ -133,10 +134,10 @@ template <int rows, class T, class Put>
     if (columns % lanes) add(registers - 1, columns % lanes);
   };
   int64_t p = 0;
-  for (; p + together <= f.in_turn; p += together) add_terms.template operator()<together>(p);
-  for (; p < f.in_turn; p += 2) add_terms.template operator()<2>(p);
+  for (; p + together <= f.in_turn; p += together) add_terms(Constant<together>{}, p);
+  for (; p < f.in_turn; p += 2) add_terms(Constant<2>{}, p);
   for (int64_t r = 0; r < registers; ++r) sum[r][0].add(sum[r][1]);
-  for (; p < f.k; ++p) add_terms.template operator()<1>(p);
+  for (; p < f.k; ++p) add_terms(Constant<1>{}, p);
   for (int64_t r = 0; r < registers; ++r)
     sum[r][0].write(columns - r * lanes,
                     [&](int64_t i, int64_t l, T x) { put(i, j + r * lanes + l, x); });

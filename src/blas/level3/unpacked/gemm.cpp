@@ -70,7 +70,7 @@ inline constexpr SumPlan last_column_in_fours = std::same_as<T, float>
 template <SumPlan order, class T>
 void write_dots(int64_t begin, int64_t end, int64_t k, T alpha, const T* a, int64_t lda, const T* b,
                 T beta, T* c) {
-  const auto write = [&]<int count>(int64_t i) {
+  const auto write = [&]<int count>(Constant<count>, int64_t i) {
     T sums[count] = {};
     lane_sums<order>(k, sums, [&]<class V>(int64_t l, int s) {
       return Factors<V>{load<V>(a + (i + s) * lda + l), load<V>(b + l)};
@@ -78,8 +78,8 @@ void write_dots(int64_t begin, int64_t end, int64_t k, T alpha, const T* a, int6
     for (int s = 0; s < count; ++s) write_sum(sums[s], alpha, beta, c[i + s]);
   };
   int64_t i = begin;
-  for (; i + 4 <= end; i += 4) write.template operator()<4>(i);
-  for (; i < end; ++i) write.template operator()<1>(i);
+  for (; i + 4 <= end; i += 4) write(Constant<4>{}, i);
+  for (; i < end; ++i) write(Constant<1>{}, i);
 }
 
 // Terms of A transposed times B transposed: the one at l, or four from there on. The lanes of V are
@@ -158,54 +158,71 @@ struct GroupedSum {
   }
 };
 
+// Columns of C go in pairs; the last one of an odd number has orders of its own. With A as it is,
+// they gain its columns.
 template <std::floating_point T>
-void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
-              const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+void add_columns(const MatrixProduct<T>& x) {
+  const auto [opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc] = x;
   const bool plain_b = !is_transposed(opb);
-  const int64_t paired = n / 2 * 2, inner = plain_b ? 1 : ldb, outer = plain_b ? ldb : 1;
-  const T* const last_b = b + paired * outer;
-  T* const last_c = c + paired * ldc;
-  if (!is_transposed(opa)) {
-    if (!is_one(beta)) scale(m, n, beta, c, ldc);
-    for (int64_t j = 0; j < paired; j += 2)
-      ColumnUpdate<2, T>{m, alpha, a, lda, b + j * outer, inner, outer, c + j * ldc, ldc}.add_all(
-          k);
-    if (paired < n)
-      ColumnUpdate<1, T>{m, alpha, a, lda, last_b, inner, outer, last_c, ldc}.add_all(k);
-  } else if (plain_b) {
-    constexpr RowSums order = row_sums<T>(false);
-    for (int64_t j = 0; j < paired; j += 2) {
-      write_dots<order.first>(0, m, k, alpha, a, lda, b + j * ldb, beta, c + j * ldc);
-      write_dots<order.second>(0, m, k, alpha, a, lda, b + (j + 1) * ldb, beta, c + (j + 1) * ldc);
-    }
-    if (paired < n) {
-      const int64_t in_fours = m / 4 * 4;
-      write_dots<last_column_in_fours<T>>(0, in_fours, k, alpha, a, lda, last_b, beta, last_c);
-      write_dots<order.lone>(in_fours, m, k, alpha, a, lda, last_b, beta, last_c);
-    }
-  } else {
-    int64_t i = 0;
-    using Rows = Vec<T, 4>;
-    for (; i + 4 <= m; i += 4)
-      for (int64_t j = 0; j < n; ++j) {
-        const GroupedSum<RowTerms, Rows, T> sum{{a + i * lda, lda, b + j, ldb}};
-        T* const out = c + i + j * ldc;
-        Rows old = is_zero(beta) ? Rows{} : load<Rows>(out);
-        write_sum(j < paired ? sum.of_pair(k) : sum.of_last(k), alpha, beta, old);
-        store(out, old);
-      }
-    for (; i < m; ++i) {
-      for (int64_t j = 0; j < paired; j += 2) {
-        using Pair = Vec<T, 2>;
-        const auto sums = GroupedSum<ColumnTerms, Pair, T>{{a + i * lda, b + j, ldb}}.of_pair(k);
-        write_sum(sums[0], alpha, beta, c[i + j * ldc]);
-        write_sum(sums[1], alpha, beta, c[i + (j + 1) * ldc]);
-      }
-      if (paired < n)
-        write_sum(GroupedSum<ColumnTerms, T, T>{{a + i * lda, last_b, ldb}}.of_last(k), alpha, beta,
-                  last_c[i]);
-    }
+  const int64_t inner = plain_b ? 1 : ldb, outer = plain_b ? ldb : 1;
+  if (!is_one(beta)) scale(m, n, beta, c, ldc);
+  int64_t j = 0;
+  for (; j + 2 <= n; j += 2)
+    ColumnUpdate<2, T>{m, alpha, a, lda, b + j * outer, inner, outer, c + j * ldc, ldc}.add_all(k);
+  if (j < n)
+    ColumnUpdate<1, T>{m, alpha, a, lda, b + j * outer, inner, outer, c + j * ldc, ldc}.add_all(k);
+}
+
+// With a transposed A, dot products of columns.
+template <std::floating_point T>
+void write_columns(const MatrixProduct<T>& x) {
+  const auto [opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc] = x;
+  constexpr RowSums order = row_sums<T>(false);
+  int64_t j = 0;
+  for (; j + 2 <= n; j += 2) {
+    write_dots<order.first>(0, m, k, alpha, a, lda, b + j * ldb, beta, c + j * ldc);
+    write_dots<order.second>(0, m, k, alpha, a, lda, b + (j + 1) * ldb, beta, c + (j + 1) * ldc);
   }
+  if (j == n) return;
+  const int64_t in_fours = m / 4 * 4;
+  write_dots<last_column_in_fours<T>>(0, in_fours, k, alpha, a, lda, b + j * ldb, beta,
+                                      c + j * ldc);
+  write_dots<order.lone>(in_fours, m, k, alpha, a, lda, b + j * ldb, beta, c + j * ldc);
+}
+
+// With both transposed, sums in groups: of four rows at once, then of two columns of a single row.
+template <std::floating_point T>
+void write_grouped(const MatrixProduct<T>& x) {
+  using Rows = Vec<T, 4>;
+  using Pair = Vec<T, 2>;
+  const auto [opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc] = x;
+  const int64_t paired = n / 2 * 2;
+  int64_t i = 0;
+  for (; i + 4 <= m; i += 4)
+    for (int64_t j = 0; j < n; ++j) {
+      const GroupedSum<RowTerms, Rows, T> sum{{a + i * lda, lda, b + j, ldb}};
+      T* const out = c + i + j * ldc;
+      Rows old = is_zero(beta) ? Rows{} : load<Rows>(out);
+      write_sum(j < paired ? sum.of_pair(k) : sum.of_last(k), alpha, beta, old);
+      store(out, old);
+    }
+  for (; i < m; ++i) {
+    const T* const row = a + i * lda;
+    for (int64_t j = 0; j < paired; j += 2) {
+      const auto sums = GroupedSum<ColumnTerms, Pair, T>{{row, b + j, ldb}}.of_pair(k);
+      write_sum(sums[0], alpha, beta, c[i + j * ldc]);
+      write_sum(sums[1], alpha, beta, c[i + (j + 1) * ldc]);
+    }
+    if (paired < n)
+      write_sum(GroupedSum<ColumnTerms, T, T>{{row, b + paired, ldb}}.of_last(k), alpha, beta,
+                c[i + paired * ldc]);
+  }
+}
+
+template <std::floating_point T>
+void multiply(const MatrixProduct<T>& x) {
+  if (!is_transposed(x.opa)) return add_columns(x);
+  is_transposed(x.opb) ? write_grouped(x) : write_columns(x);
 }
 
 // ---- complex products ----
@@ -220,9 +237,8 @@ bool sums_pay_in_lanes(int64_t n, int64_t k) {
   return k < 16 || (std::same_as<T, ComplexFloat> && k < 48 && k % 8 > 0);
 }
 template <Complex T>
-[[gnu::flatten]] void multiply_few_rows(Op opa, int m, int64_t n, int64_t k, T alpha, const T* a,
-                                        int64_t lda, const T* b, int64_t ldb, T beta, T* c,
-                                        int64_t ldc) {
+[[gnu::flatten]] void multiply_few_rows(const MatrixProduct<T>& product) {
+  const auto [opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc] = product;
   using V = Vec<T>;
   const bool plain = !is_transposed(opa);
   V x[most_terms_in_lanes<T>(Op::none)], rows[few_rows];
@@ -236,15 +252,14 @@ template <Complex T>
 }
 
 template <Complex T>
-void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
-              const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+void multiply(const MatrixProduct<T>& x) {
+  const auto [opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc] = x;
   const bool updates =
       !is_transposed(opa) || (opa == Op::transpose && opb == Op::conjugate_transpose);
   if (updates && !is_one(beta)) scale(m, n, beta, c, ldc);
   const bool few = updates ? m < Vec<T>::lanes && k <= most_terms_in_lanes<T>(Op::none)
                            : m < few_rows && sums_pay_in_lanes<T>(n, k);
-  if (few && n > 1 && !is_transposed(opb))
-    return multiply_few_rows(opa, int(m), n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  if (few && n > 1 && !is_transposed(opb)) return multiply_few_rows(x);
   for (int64_t j = 0; j < n; ++j) {
     const ProductColumn<T> column{
         0, m, k, alpha, opa, opb, a, lda, column_of(opb, b, ldb, j), c + j * ldc};
@@ -258,16 +273,15 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
 }  // namespace
 
 template <class T>
-void gemm_unpacked(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a,
-                   int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
-  if (m > 0 && n > 0) multiply(opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+void gemm_unpacked(const MatrixProduct<T>& x) {
+  if (x.m > 0 && x.n > 0) multiply(x);
 }
 
 template <class T>
-void gemm_six(int64_t n, T alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T beta, T* c,
-              int64_t ldc) {
+void gemm_six(const MatrixProduct<T>& product) {
+  const auto [opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc] = product;
   const int64_t in_fours = n / 4 * 4;
-  const auto rows = [&]<class V>(int64_t i) {
+  const auto rows = [&]<class V>(std::type_identity<V>, int64_t i) {
     V x[6];
     for (int l = 0; l < 6; ++l) x[l] = load<V>(a + i + l * lda);
     for (int64_t j = 0; j < n; ++j) {
@@ -280,13 +294,13 @@ void gemm_six(int64_t n, T alpha, const T* a, int64_t lda, const T* b, int64_t l
                               : fma(splat<V>(alpha), sum, splat<V>(beta) * load<V>(at)));
     }
   };
-  rows.template operator()<Vec<T, 4>>(0);
-  rows.template operator()<Vec<T, 2>>(4);
+  rows(std::type_identity<Vec<T, 4>>{}, 0);
+  rows(std::type_identity<Vec<T, 2>>{}, 4);
 }
 
 template <class T>
-void gemmt_unpacked(Uplo uplo, Op opa, Op opb, int64_t n, int64_t k, T alpha, const T* a,
-                    int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+void gemmt_unpacked(Uplo uplo, const MatrixProduct<T>& x) {
+  auto [opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc] = x;
   if (n < 1 || (is_one(beta) && (is_zero(alpha) || k == 0))) return;
   const bool updates = is_zero(alpha) || !is_transposed(opa);
   for (int64_t j = 0; j < n; ++j, c += ldc) {
@@ -302,15 +316,12 @@ void gemmt_unpacked(Uplo uplo, Op opa, Op opb, int64_t n, int64_t k, T alpha, co
   }
 }
 
-#define INSTANTIATE(p, T)                                                                        \
-  template void gemm_unpacked(Op, Op, int64_t, int64_t, int64_t, T, const T*, int64_t, const T*, \
-                              int64_t, T, T*, int64_t);                                          \
-  template void gemmt_unpacked(Uplo, Op, Op, int64_t, int64_t, T, const T*, int64_t, const T*,   \
-                               int64_t, T, T*, int64_t);
+#define INSTANTIATE(p, T)                               \
+  template void gemm_unpacked(const MatrixProduct<T>&); \
+  template void gemmt_unpacked(Uplo, const MatrixProduct<T>&);
 QEL_FOR_SDCZ(INSTANTIATE)
 #undef INSTANTIATE
-#define INSTANTIATE(p, T) \
-  template void gemm_six(int64_t, T, const T*, int64_t, const T*, int64_t, T, T*, int64_t);
+#define INSTANTIATE(p, T) template void gemm_six(const MatrixProduct<T>&);
 QEL_FOR_SD(INSTANTIATE)
 #undef INSTANTIATE
 

@@ -107,9 +107,9 @@ void multiply_tile(const Block<T>& block, Left<T> left, Rows<T> rows, int64_t i,
     }
   };
   if (is_zero(block.beta))
-    write(std::false_type{});
+    write(Constant<false>{});
   else
-    write(std::true_type{});
+    write(Constant<true>{});
 }
 
 // With a place for a copy, all tiles but the first read the panel from there.
@@ -193,13 +193,13 @@ constexpr int64_t next_block(int64_t rest, int64_t usual, int64_t whole) {
 }  // namespace no_copy
 
 template <std::floating_point T>
-void gemm_no_copy(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
-                  const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+void gemm_no_copy(const MatrixProduct<T>& x) {
+  const auto [opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc] = x;
   if (m < 1 || n < 1) return;
   if (has_no_terms(m, n, k, alpha, beta, c, ldc)) return;
   const bool ta = is_transposed(opa), tb = is_transposed(opb);
   if (std::same_as<T, float> && ta && !tb && m <= 3 && n <= 15 && m * n <= 31)
-    return gemm_unpacked(opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+    return gemm_unpacked(x);
   const int64_t terms = tb ? 96 : ta && std::same_as<T, double> ? 192 : no_copy::longest;
   const int64_t columns = ta ? 96 : 48;
   no_copy::Block<T> block = {n, k, b, tb ? ldb : 1, tb ? 1 : ldb, c, ldc, alpha, beta};

@@ -85,23 +85,20 @@ struct ProductColumn {
   template <bool transposed_b>
   void write_all(T beta) const {
     constexpr RowSums order = row_sums<T>(transposed_b);
-    const auto write = [&]<SumPlan order, int count>(int64_t first) {
-      write_rows<order, transposed_b, count>(first, beta);
-    };
     int64_t i = begin;
     if constexpr (Complex<T>) {
-      for (; i + 4 <= end; i += 4) write.template operator()<order.first, 4>(i);
-      for (; i + 2 <= end; i += 2) write.template operator()<order.first, 2>(i);
+      for (; i + 4 <= end; i += 4) write_rows<order.first, transposed_b, 4>(i, beta);
+      for (; i + 2 <= end; i += 2) write_rows<order.first, transposed_b, 2>(i, beta);
     } else if (is_zero(beta)) {  // all rows alike
       constexpr SumPlan alike = transposed_b ? SumPlan{{}, Rest::fused} : order.lone;
-      for (; i < end; ++i) write.template operator()<alike, 1>(i);
+      for (; i < end; ++i) write_rows<alike, transposed_b, 1>(i, beta);
     } else {
       for (; i + 2 <= end; i += 2) {
-        write.template operator()<order.first, 1>(i);
-        write.template operator()<order.second, 1>(i + 1);
+        write_rows<order.first, transposed_b, 1>(i, beta);
+        write_rows<order.second, transposed_b, 1>(i + 1, beta);
       }
     }
-    if (i < end) write.template operator()<order.lone, 1>(i);
+    if (i < end) write_rows<order.lone, transposed_b, 1>(i, beta);
   }
 
   // The element of b leads in complex products. With both operands transposed that of A does, but

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "base/dispatch.hpp"
-#include "base/options.hpp"
+#include "blas/level3/gemm.hpp"
 #include "simd/transpose.hpp"
 
 namespace qel {
@@ -80,8 +80,8 @@ void lay_out(Op opa, int64_t m, int64_t k, const T* a, int64_t lda,
 }
 
 template <int height, class T>
-void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
-              const T* b, int64_t ldb, T* c, int64_t ldc) {
+void multiply(const MatrixProduct<T>& x) {
+  auto [opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc] = x;
   using V = Vec<T>;
   constexpr int lanes = V::lanes;
   Factor<V> left[round_up(limit, lanes)][height];
@@ -116,22 +116,22 @@ void multiply(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T*
 
 }  // namespace small_k
 
-// C += alpha * op(A) * op(B) for sizes that small_k_serves.
+// For sizes that small_k_serves.
 template <Complex T>
-void gemm_small_k(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
-                  const T* b, int64_t ldb, T* c, int64_t ldc) {
-  if (k == 1 && !is_one(alpha)) {  // a single term: alpha goes into the row of B
+void gemm_small_k(const MatrixProduct<T>& x) {
+  if (x.k == 1 && !is_one(x.alpha)) {  // a single term: alpha goes into the row of B
     T row[small_k::limit];
-    for (int64_t j = 0; j < n; ++j) {
-      const T y = b[is_transposed(opb) ? j : j * ldb];
-      row[j] = is_conjugated(opb) ? scaled(alpha, conj(y)) : mul(y, alpha);
+    for (int64_t j = 0; j < x.n; ++j) {
+      const T y = x.b[is_transposed(x.opb) ? j : j * x.ldb];
+      row[j] = is_conjugated(x.opb) ? scaled(x.alpha, conj(y)) : mul(y, x.alpha);
     }
-    return gemm_small_k(opa, Op::none, m, n, 1, T{1}, a, lda, row, 1, c, ldc);
+    MatrixProduct<T> plain = x;
+    plain.opb = Op::none, plain.alpha = T{1}, plain.b = row, plain.ldb = 1;
+    return gemm_small_k(plain);
   }
   constexpr int lanes = Vec<T>::lanes, highest = (small_k::limit + lanes - 1) / lanes;
-  with_constant<1, highest>((m + lanes - 1) / lanes, [&](auto height) {
-    small_k::multiply<height>(opa, opb, m, n, k, alpha, a, lda, b, ldb, c, ldc);
-  });
+  with_constant<1, highest>((x.m + lanes - 1) / lanes,
+                            [&](auto height) { small_k::multiply<height>(x); });
 }
 
 }  // namespace qel

@@ -41,17 +41,10 @@ T real_multiple(Real<T> factor, T x) {
 // ---- SYMM and HEMM ----
 
 template <class T, bool hermitian>
-struct SymmetricProduct {
-  Uplo uplo;
-  int64_t m, n;
-  T alpha;
-  const T* a;
-  int64_t lda;
-  const T* b;
-  int64_t ldb;
-  T beta;
-  T* c;
-  int64_t ldc;
+struct SymmetricMultiplier : SymmetricProduct<T> {
+  using Call = SymmetricProduct<T>;
+  using Call::uplo, Call::m, Call::n, Call::alpha, Call::a, Call::lda, Call::b, Call::ldb,
+      Call::beta, Call::c, Call::ldc;
 
   // Element (i, j) of A, of which one triangle is stored.
   T element(int64_t i, int64_t j) const {
@@ -218,11 +211,14 @@ struct TriangleColumn {
 }  // namespace
 
 template <class T, bool hermitian>
-void symm_unpacked(Side side, Uplo uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t lda,
-                   const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+void symm_unpacked(const SymmetricProduct<T>& x) {
+  const auto [side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc] = x;
   if (m < 1 || n < 1 || (is_zero(alpha) && is_one(beta))) return;
   if (is_zero(alpha)) return scale(m, n, beta, c, ldc);
-  const SymmetricProduct<T, hermitian> product{uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc};
+  // Field by field, as a copy in wide registers waits for the stores that have just made the
+  // record.
+  const SymmetricMultiplier<T, hermitian> product{
+      {side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc}};
   if (side == Side::right)
     product.right();
   else
@@ -231,8 +227,9 @@ void symm_unpacked(Side side, Uplo uplo, int64_t m, int64_t n, T alpha, const T*
 }
 
 template <class T>
-void herk_unpacked(Uplo uplo, Op op, int64_t n, int64_t k, Real<T> alpha, const T* a, int64_t lda,
-                   Real<T> beta, T* c, int64_t ldc) {
+void herk_unpacked(Uplo uplo, const MatrixProduct<T>& x) {
+  const auto [op, opb, m, n, k, factor, a, lda, b, ldb, old_factor, c, ldc] = x;
+  const Real<T> alpha = factor.re, beta = old_factor.re;
   constexpr SumPlan order = std::same_as<T, ComplexFloat> ? plan({1, 4, 8}) : plan({2, 2, 4});
   if (n < 1 || (is_one(beta) && (is_zero(alpha) || k == 0))) return;
   const auto write = [&](T& old, T sum) {
@@ -249,20 +246,20 @@ void herk_unpacked(Uplo uplo, Op op, int64_t n, int64_t k, Real<T> alpha, const 
           column.add(conj(real_multiple(alpha, x)), a + l * lda);
       continue;
     }
-    const T* const x = a + j * lda;
+    const T* const own = a + j * lda;
     for (int64_t i = column.rows.begin; i < column.rows.end; ++i)
-      write(column.c[i], dot<order>(k, x, {a + i * lda, 1, true}));
+      write(column.c[i], dot<order>(k, own, {a + i * lda, 1, true}));
     T squares{};
-    for (int64_t l = 0; l < k; ++l) squares.re += fma(x[l].re, x[l].re, x[l].im * x[l].im);
+    for (int64_t l = 0; l < k; ++l) squares.re += fma(own[l].re, own[l].re, own[l].im * own[l].im);
     write(column.c[j], squares);
     column.c[j].im = 0;
   }
 }
 
 template <class T, bool hermitian>
-void rank2k_unpacked(Uplo uplo, Op op, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
-                     const T* b, int64_t ldb, std::conditional_t<hermitian, Real<T>, T> beta, T* c,
-                     int64_t ldc) {
+void rank2k_unpacked(Uplo uplo, const MatrixProduct<T>& x) {
+  const auto [op, opb, m, n, k, alpha, a, lda, b, ldb, old_factor, c, ldc] = x;
+  const auto beta = scalar_of<hermitian>(old_factor);
   if (n < 1 || (is_one(beta) && (is_zero(alpha) || k == 0))) return;
   const auto conjugate = [](T x) { return hermitian ? conj(x) : x; };
   const auto write = [&](T& old, T first, T second) {
@@ -295,19 +292,15 @@ void rank2k_unpacked(Uplo uplo, Op op, int64_t n, int64_t k, T alpha, const T* a
   }
 }
 
-#define SYMMETRIC(p, T, hermitian)                                                              \
-  template void symm_unpacked<T, hermitian>(Side, Uplo, int64_t, int64_t, T, const T*, int64_t, \
-                                            const T*, int64_t, T, T*, int64_t);                 \
-  template void rank2k_unpacked<T, hermitian>(                                                  \
-      Uplo, Op, int64_t, int64_t, T, const T*, int64_t, const T*, int64_t,                      \
-      std::conditional_t<hermitian, Real<T>, T>, T*, int64_t);
+#define SYMMETRIC(p, T, hermitian)                                       \
+  template void symm_unpacked<T, hermitian>(const SymmetricProduct<T>&); \
+  template void rank2k_unpacked<T, hermitian>(Uplo, const MatrixProduct<T>&);
 #define INSTANTIATE(p, T) SYMMETRIC(p, T, false)
 QEL_FOR_SDCZ(INSTANTIATE)
 #undef INSTANTIATE
-#define INSTANTIATE(p, T)                                                                          \
-  SYMMETRIC(p, T, true)                                                                            \
-  template void herk_unpacked(Uplo, Op, int64_t, int64_t, Real<T>, const T*, int64_t, Real<T>, T*, \
-                              int64_t);
+#define INSTANTIATE(p, T) \
+  SYMMETRIC(p, T, true)   \
+  template void herk_unpacked(Uplo, const MatrixProduct<T>&);
 QEL_FOR_CZ(INSTANTIATE)
 #undef INSTANTIATE
 #undef SYMMETRIC

@@ -36,14 +36,9 @@ void divide(int64_t rows, T* x, T by) {
 }
 
 template <class T, class Storage>
-struct Triangular {
-  Op op;
-  Diag diag;
-  int64_t m, n;
-  T alpha;
-  Storage a;
-  T* b;
-  int64_t ldb;
+struct Triangular : TriangularCall<T, Storage> {
+  using Call = TriangularCall<T, Storage>;
+  using Call::op, Call::diag, Call::m, Call::n, Call::alpha, Call::a, Call::b, Call::ldb;
 
   bool upper() const { return a.uplo == Uplo::upper; }
   bool unit() const { return diag == Diag::unit; }
@@ -93,15 +88,15 @@ struct Triangular {
   // it also knows which they are.
   template <class Prepare>
   void solve_few_rows(const Prepare& prepare) const {
+    const bool across = is_transposed(op);
     with_size<1, std::max(3, Vec<T>::lanes - 1)>(m, [&](auto rows) {
       constexpr int known = constant_size<decltype(rows)>;
       if constexpr (0 < known && known <= 3)
-        with_constant<0, 1>(is_transposed(op), [&](auto transposed) {
-          with_constant<0, 1>(
-              upper(), [&](auto upper) { solve_few_rows(rows, transposed, upper, prepare); });
+        with_constant<0, 3>(across + 2 * upper(), [&](auto form) {
+          solve_few_rows(rows, Constant<form % 2 == 1>{}, Constant<form / 2 == 1>{}, prepare);
         });
       else
-        solve_few_rows(rows, is_transposed(op), upper(), prepare);
+        solve_few_rows(rows, across, upper(), prepare);
     });
   }
   template <class Size, class Transposed, class Upper, class Prepare>
@@ -342,66 +337,62 @@ struct Triangular {
 }  // namespace
 
 template <class T>
-void trsm_unpacked(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, T alpha,
-                   const T* a, int64_t lda, T* b, int64_t ldb) {
+void trsm_unpacked(const TriangularCall<T>& x) {
+  const auto [side, op, diag, m, n, alpha, a, b, ldb] = x;
   if (m < 1 || n < 1) return;
   if (is_zero(alpha)) return scale(m, n, alpha, b, ldb);
-  const bool left = side == Side::left;
-  const Triangular<T, FullTriangle<const T>> problem{
-      op, diag, m, n, alpha, {a, left ? m : n, lda, uplo}, b, ldb};
+  // Field by field, as a copy in wide registers waits for the stores that have just made the
+  // record.
+  const Triangular<T, FullTriangle<const T>> problem{{side, op, diag, m, n, alpha, a, b, ldb}};
   if constexpr (!std::same_as<T, ComplexDouble>)  // those divide one by one
-    if (!left && n <= problem.few_rows) return problem.solve_right_few();
-  if (!left) return problem.solve_right();
+    if (side == Side::right && n <= problem.few_rows) return problem.solve_right_few();
+  if (side == Side::right) return problem.solve_right();
   // One column alone would leave most lanes idle.
   if (m <= (n > 1 ? problem.few_rows : Complex<T> ? 0 : 16)) return problem.solve_few_rows();
   is_transposed(op) ? problem.solve_left_transposed() : problem.solve_left();
 }
 
 template <class T>
-void trsm_last_rows(Uplo uplo, Op op, Diag diag, int64_t m, int64_t n, int64_t solved, const T* a,
-                    int64_t lda, T* b, int64_t ldb) {
+void trsm_last_rows(const TriangularCall<T>& x, int64_t solved) {
+  const auto [side, op, diag, m, n, alpha, triangle, b, ldb] = x;
+  const auto [a, order, lda, uplo] = triangle;
   const int64_t rest = m - solved;
   // An upper triangle is solved from its last row.
   const bool forward = (uplo == Uplo::lower) != is_transposed(op);
   const int64_t first = forward ? solved : 0, known = forward ? 0 : rest;
   const T* const factor = is_transposed(op) ? a + known + first * lda : a + first + known * lda;
-  const T* const triangle = a + first * (lda + 1);
   const T one{1}, minus{-1};  // -one would have a negative zero
+  const Triangular<T, FullTriangle<const T>> last{
+      {side, op, diag, rest, n, one, {a + first * (lda + 1), rest, lda, uplo}, b + first, ldb}};
   if (solved > most_terms_in_lanes<T>(op)) {
-    gemm_unpacked(op, Op::none, rest, n, solved, minus, factor, lda, b + known, ldb, one, b + first,
-                  ldb);
-    return trsm_unpacked(Side::left, uplo, op, diag, rest, n, one, triangle, lda, b + first, ldb);
+    gemm_unpacked<T>(
+        {op, Op::none, rest, n, solved, minus, factor, lda, b + known, ldb, one, b + first, ldb});
+    return trsm_unpacked<T>(last);
   }
-  Triangular<T, FullTriangle<const T>>{op,        diag, rest, n, one, {triangle, rest, lda, uplo},
-                                       b + first, ldb}
-      .solve_few_rows([=](const T* rows, int columns, Vec<T>* x) __attribute__((noinline)) {
-        Vec<T> others[most_terms_in_lanes<T>(Op::none)];
-        load_columns(int(solved), rows - first + known, ldb, columns, others);
-        multiply_rows(op, int(rest), solved, minus, factor, lda, others, one, x);
-      });
+  last.solve_few_rows([=](const T* rows, int columns, Vec<T>* x) __attribute__((noinline)) {
+    Vec<T> others[most_terms_in_lanes<T>(Op::none)];
+    load_columns(int(solved), rows - first + known, ldb, columns, others);
+    multiply_rows(op, int(rest), solved, minus, factor, lda, others, one, x);
+  });
 }
 
 template <class T, class Storage>
-void trmm_unpacked(Side side, Op op, Diag diag, int64_t m, int64_t n, T alpha, Storage a, T* b,
-                   int64_t ldb) {
+void trmm_unpacked(const TriangularCall<T, Storage>& x) {
+  const auto [side, op, diag, m, n, alpha, a, b, ldb] = x;
   if (m < 1 || n < 1) return;
   if (is_zero(alpha)) return scale(m, n, alpha, b, ldb);
-  const Triangular<T, Storage> problem{op, diag, m, n, alpha, a, b, ldb};
+  const Triangular<T, Storage> problem{{side, op, diag, m, n, alpha, a, b, ldb}};
   if (side == Side::right)
     problem.multiply_right();
   else
     is_transposed(op) ? problem.multiply_left_transposed() : problem.multiply_left();
 }
 
-#define INSTANTIATE(p, T)                                                                        \
-  template void trsm_unpacked(Side, Uplo, Op, Diag, int64_t, int64_t, T, const T*, int64_t, T*,  \
-                              int64_t);                                                          \
-  template void trsm_last_rows(Uplo, Op, Diag, int64_t, int64_t, int64_t, const T*, int64_t, T*, \
-                               int64_t);                                                         \
-  template void trmm_unpacked(Side, Op, Diag, int64_t, int64_t, T, FullTriangle<const T>, T*,    \
-                              int64_t);                                                          \
-  template void trmm_unpacked(Side, Op, Diag, int64_t, int64_t, T, PackedTriangle<const T>, T*,  \
-                              int64_t);
+#define INSTANTIATE(p, T)                                          \
+  template void trsm_unpacked(const TriangularCall<T>&);           \
+  template void trsm_last_rows(const TriangularCall<T>&, int64_t); \
+  template void trmm_unpacked(const TriangularCall<T>&);           \
+  template void trmm_unpacked(const TriangularCall<T, PackedTriangle<const T>>&);
 QEL_FOR_SDCZ(INSTANTIATE)
 #undef INSTANTIATE
 
