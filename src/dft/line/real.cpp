@@ -230,7 +230,8 @@ void RealLine<C>::backward_columns(int64_t lines, const C* in, int64_t is, Real<
     by_blocks(
         engine->line, Dir::backward, lines, scale, static_cast<C*>(work), m / 2 + 1,
         [=](int64_t k, int64_t l, int64_t left, C* z) {
-          V a = load_count<V>(in + k * is + l, left), b = load_count<V>(in + (m - k) * is + l, left);
+          V a = load_count<V>(in + k * is + l, left),
+            b = load_count<V>(in + (m - k) * is + l, left);
           if (k == 0) return store(z, join_ends(a, b));
           join_pair(a, b, splat<V>(factors[k]));
           store(z + k * pitch, a), store(z + (m - k) * pitch, b);
