@@ -64,7 +64,8 @@ struct Route {
 
 struct Lines {
   const void* line[7];  // of each dimension with complex lines
-  const void* real;     // of the first one of real data
+  const void* real;     // of the first one of real data,
+  const void* company;  // and the same for many rows beside each other, if that is faster
 };
 
 // Few calls that do all of a route, one after another.
