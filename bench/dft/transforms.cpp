@@ -76,9 +76,9 @@ void add_short_lines(const std::string& name) {
   const auto with = [&](int64_t n, const char* what) {
     return name + " " + std::to_string(n) + what;
   };
-  for (const int64_t n : {8, 13, 60}) add<T>(with(n, ""), {{n}});
+  for (const int64_t n : {8, 13, 28, 60}) add<T>(with(n, ""), {{n}});
   for (const int64_t n : {8, 100}) add<T>(with(n, " by steps of 3"), {.lengths = {n}, .step = 3});
-  for (const int64_t n : {3, 5, 8, 16, 32}) add<T>(with(n, ", 4096 rows"), {{n}, 4096});
+  for (const int64_t n : {3, 5, 8, 16, 25, 32, 60}) add<T>(with(n, ", 4096 rows"), {{n}, 4096});
 }
 
 const int registered = [] {

@@ -394,42 +394,49 @@ TEST(Plan, spares_work_memory_where_it_is_asked_to) {
   }
 }
 
+// `count` transforms at once and one after another.
+template <class C>
+void expect_same_bits(DftCode domain, int64_t count, int64_t n, int64_t step, int64_t distance) {
+  using R = Real<C>;
+  constexpr DftCode precision = sizeof(R) == 4 ? DFT_SINGLE : DFT_DOUBLE;
+  SCOPED_TRACE(testing::Message() << count << " of " << n << " by steps of " << step << ", domain "
+                                  << domain << ", precision " << precision);
+  const Index steps = {0, step, distance};
+  const Case together = {"", domain, apart, {n}, count}, alone = {"", domain, apart, {n}};
+  Handle batch(together, precision), single(alone, precision);
+  for (Handle* h : {&batch, &single}) {
+    h->set(steps, steps);
+    ASSERT_EQ(h->d->methods->commit(h->d), 0);
+  }
+  const int64_t size = (n - 1) * step + (count - 1) * distance + 1;
+  Random random;
+  const Array<C> x(size, random);
+  for (const auto compute : {&DftDescriptor::compute_forward, &DftDescriptor::compute_backward}) {
+    const bool is_forward = compute == &DftDescriptor::compute_forward;
+    const auto at = [=](auto& array, int64_t t, bool is_signal) {
+      return (R*)array.data() + t * distance * (is_signal && domain == real ? 1 : 2);
+    };
+    Array<C> all(size), each(size);
+    (batch.d->*compute)(batch.d, at(x, 0, true), all.data(), nullptr, nullptr);
+    for (int64_t t = 0; t < count; ++t)
+      (single.d->*compute)(single.d, at(x, t, is_forward), at(each, t, !is_forward), nullptr,
+                           nullptr);
+    EXPECT_TRUE(all == each) << (is_forward ? "forward" : "backward");
+  }
+}
+
 // Whatever is beside a transform, and however many of them a call has: with distances, one alone is
 // one of a batch.
 TEST(Plan, gives_each_transform_of_a_batch_the_same_bits) {
-  constexpr int64_t count = 7;
-  const auto expect_equal = [](DftCode domain, int64_t n, int64_t step, int64_t distance) {
-    SCOPED_TRACE(testing::Message() << n << " by steps of " << step << ", domain " << domain);
-    const Index steps = {0, step, distance};
-    const Case together = {"", domain, apart, {n}, count}, alone = {"", domain, apart, {n}};
-    Handle batch(together, DFT_DOUBLE), single(alone, DFT_DOUBLE);
-    for (const Handle* h : {&batch, &single}) {
-      const_cast<Handle*>(h)->set(steps, steps);
-      ASSERT_EQ(h->d->methods->commit(h->d), 0);
-    }
-    const int64_t size = (n - 1) * step + (count - 1) * distance + 1;
-    Random random;
-    const Array<ComplexDouble> x(size, random);
-    for (const auto compute : {&DftDescriptor::compute_forward, &DftDescriptor::compute_backward}) {
-      const bool is_forward = compute == &DftDescriptor::compute_forward;
-      const auto at = [=](auto& array, int64_t t, bool is_signal) {
-        return (double*)array.data() + t * distance * (is_signal && domain == real ? 1 : 2);
-      };
-      Array<ComplexDouble> all(size), each(size);
-      (batch.d->*compute)(batch.d, at(x, 0, true), all.data(), nullptr, nullptr);
-      for (int64_t t = 0; t < count; ++t)
-        (single.d->*compute)(single.d, at(x, t, is_forward), at(each, t, !is_forward), nullptr,
-                             nullptr);
-      EXPECT_TRUE(all == each) << (is_forward ? "forward" : "backward");
-    }
-  };
   for (const DftCode domain : {complex, real})
-    for (int64_t n = 2; n <= 130; ++n) {
-      expect_equal(domain, n, 1, n + 1);
-      expect_equal(domain, n, 2, 2 * n + 1);
-      expect_equal(domain, n, count, 1);
-      expect_equal(domain, n, 3 * count, 3);
-    }
+    for (const int64_t count : {7, 19})
+      for (int64_t n = 2; n <= 130; ++n) {
+        expect_same_bits<ComplexDouble>(domain, count, n, 1, n + 1);
+        expect_same_bits<ComplexFloat>(domain, count, n, 1, n + 1);
+        expect_same_bits<ComplexDouble>(domain, count, n, 2, 2 * n + 1);
+        expect_same_bits<ComplexDouble>(domain, count, n, count, 1);
+        expect_same_bits<ComplexDouble>(domain, count, n, 3 * count, 3);
+      }
 }
 
 // Backward, what is between the dimensions lies in the input, in a work array or in the output.

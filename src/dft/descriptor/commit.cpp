@@ -1,4 +1,7 @@
-// A commit puts a plan behind a descriptor.
+// A commit puts a plan behind a descriptor. Down from there: make_plan (plan/plan.cpp) lays out a
+// route through the dimensions, a Worker goes along it line by line, a Line (line/line.cpp) has
+// what serves its length, and the butterflies are those of line/small.hpp. Short lines take a short
+// cut from the descriptor to their kernels (plan/direct.cpp).
 
 #include <algorithm>
 #include <utility>
@@ -6,6 +9,7 @@
 #include "core_api/threads.hpp"
 #include "dft/descriptor/record.hpp"
 #include "dft/plan/plan.hpp"
+#include "dft/plan/settings.hpp"
 
 namespace qel::dft {
 namespace {
@@ -32,10 +36,7 @@ int32_t make(const DftBackend*, DftDescriptor* d) {
   fill_nodes(*plan, d);
   d->compute_forward = compute<Dir::forward>;
   d->compute_backward = compute<Dir::backward>;
-  const uint32_t arrays = d->config.placement == DFT_IN_PLACE ? 1 : 2;
-  const bool separate =
-      d->config.domain == DFT_COMPLEX && d->config.complex_storage == DFT_SEPARATE_PARTS;
-  d->array_count = separate ? 2 * arrays : arrays;
+  d->array_count = (is_in_place(d->config) ? 1 : 2) * (is_separate(d->config) ? 2 : 1);
   serve_directly(*plan, d);
   return ok;
 }
@@ -54,8 +55,8 @@ int32_t threads_for(const DftConfig& config) {
   constexpr double share = 256 << 10;
   if (config.user_threads > 1) return 1;
   const int32_t most = config.thread_limit ? config.thread_limit : core::qel_serv_max_threads();
-  double bytes = config.batch.length * (config.precision == DFT_SINGLE ? 4.0 : 8.0);
-  if (config.domain == DFT_COMPLEX) bytes *= 2;
+  double bytes = config.batch.length * (is_single(config) ? 4.0 : 8.0);
+  if (!is_real(config)) bytes *= 2;
   const int32_t rank = std::min<int32_t>(config.rank, std::size(config.dims));  // not yet checked
   for (int k = 0; k < rank; ++k) bytes *= config.dims[k].length;
   return static_cast<int32_t>(std::clamp(bytes / share, 1.0, std::max<double>(most, 1)));

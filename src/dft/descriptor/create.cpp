@@ -1,4 +1,5 @@
-// Descriptors: how they are made, and the table of methods that changes them.
+// Descriptors: how they are made, and the table of methods that changes them and commits them
+// (commit.cpp).
 
 #include <algorithm>
 #include <cstring>

@@ -7,7 +7,7 @@
 #include <cstdio>
 #include <cstring>
 
-#include "kernel_api/dft.hpp"
+#include "dft/plan/settings.hpp"
 
 namespace qel::dft {
 namespace {
@@ -23,8 +23,8 @@ struct Layout {
     m.get_count(d, &count);
     m.get_input_distance(d, &input_distance);
     m.get_output_distance(d, &output_distance);
-    is_in_place = d->config.placement == DFT_IN_PLACE;
-    is_real = d->config.domain == DFT_REAL;
+    is_in_place = dft::is_in_place(d->config);
+    is_real = dft::is_real(d->config);
   }
   int64_t rank, lengths[7], input[8], output[8], count, input_distance, output_distance;
   bool is_in_place, is_real;
@@ -106,7 +106,7 @@ void add_layout(Line& line, const Layout& l) {
 void add_settings(Line& line, const DftConfig& config) {
   if (config.forward_scale != 1) line.add("fScale=%lg,", config.forward_scale);
   if (config.backward_scale != 1) line.add("bScale=%lg,", config.backward_scale);
-  if (config.domain == DFT_REAL && config.conjugate_even_storage == DFT_PACKED_REALS)
+  if (is_packed(config))
     line.add("pack=%s,", config.packed_format == DFT_CCS    ? "ccs"
                          : config.packed_format == DFT_PACK ? "pack"
                                                             : "perm");
@@ -126,9 +126,9 @@ QEL_EXPORT void qel_dft_avx2_dfti_verbose(DftDescriptor* d) {
   if (layout.rank == 0) return;
   const DftConfig& config = d->config;
   dft::Line line;
-  line.add("FFT(%c%c%c", config.precision == DFT_SINGLE ? 's' : 'd', layout.is_real ? 'r' : 'c',
+  line.add("FFT(%c%c%c", dft::is_single(config) ? 's' : 'd', layout.is_real ? 'r' : 'c',
            layout.is_in_place ? 'i' : 'o');
-  if (!layout.is_real && config.complex_storage == DFT_SEPARATE_PARTS) line.add("/");
+  if (dft::is_separate(config)) line.add("/");
   dft::add_layout(line, layout);
   line.add(",");
   dft::add_settings(line, config);

@@ -3,7 +3,7 @@
 // Lengths with a large prime factor: a convolution with exp(pi i j^2 / n), of a length with small
 // ones only.
 
-#include "dft/line/row.hpp"
+#include "dft/line/medium_line.hpp"
 
 namespace qel::dft {
 

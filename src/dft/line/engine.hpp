@@ -1,6 +1,8 @@
 #pragma once
 
-// What serves a length, and lines beside each other that are transformed one by one.
+// What serves a length, from the shortest to the longest: Tiny and ShortLine are one function for
+// the whole line, a MediumLine two passes of Columns, a LongLine a plane of shorter lines. Primes
+// have a PrimeLine, and what no small factors make up a Chirp.
 
 #include <optional>
 
@@ -17,18 +19,18 @@ namespace qel::dft {
 // row.
 template <class C>
 struct LineEngine {
-  Tiny<C, C> tiny[2];
   std::optional<ShortLine<C>> short_line;
+  Tiny<C, C> tiny[2];
   std::optional<PrimeLine<C>> prime_line;
   std::optional<LongLine<C>> long_line;
-  std::optional<Row<C>> row;
+  std::optional<MediumLine<C>> medium_line;
   std::optional<Columns<C>> columns;
   std::optional<Chirp<C>> chirp;
 
   size_t row_bytes() const {  // of work memory, in whole cache lines
     const int64_t n = short_line || prime_line ? 0
                       : long_line              ? long_line->work()
-                      : row                    ? row->work()
+                      : medium_line            ? medium_line->work()
                       : chirp                  ? chirp->work()
                                                : columns->work();
     return whole_lines(n * sizeof(C));

@@ -32,8 +32,8 @@ template <class C>
     engine.prime_line->run(dir, in, out, scale);
   else if (engine.long_line)
     engine.long_line->run(dir, in, out, scale, work);
-  else if (engine.row)
-    engine.row->run(dir, in, out, scale, work);
+  else if (engine.medium_line)
+    engine.medium_line->run(dir, in, out, scale, work);
   else if (engine.chirp)
     engine.chirp->run(dir, in, out, scale, work);
   else
@@ -73,7 +73,7 @@ size_t Line<C>::row_bytes() const {
 }
 
 template <class C>
-Status Line<C>::make(int64_t length, Memory& memory, bool spares_work) {
+Status Line<C>::make(int64_t length, Memory& memory, bool spares_work, bool as_rows) {
   n = length;
   void* const place = n <= longest ? memory.take(sizeof(LineEngine<C>)) : nullptr;
   if (!place) return no_memory;
@@ -82,21 +82,23 @@ Status Line<C>::make(int64_t length, Memory& memory, bool spares_work) {
     engine->tiny[(int)dir] = find_tiny<C, C>(dir, n);
   this->engine = engine;
   const Radices radices = split<C>(n);
-  const int64_t n1 = Row<C>::rows(n);
+  const int64_t n1 = MediumLine<C>::rows(n);
   Status status = ok;
   if (const int64_t rows = LongLine<C>::rows(n, spares_work)) {
     status = engine->long_line.emplace().make(n, rows, memory, spares_work);
   } else if (radices.count) {
     const Roots<C> roots(n);
     if (!roots.usable()) return no_memory;
-    if (n <= longest_columns) status = engine->columns.emplace().make(radices, roots, memory);
-    if (status) return status;
     if (ShortLine<C>::serves(n))
       status = engine->short_line.emplace().make(roots, memory);
     else if (PrimeLine<C>::serves(n))
       status = engine->prime_line.emplace().make(roots, memory);
     else if (n1)
-      status = engine->row.emplace().make(n1, roots, memory);
+      status = engine->medium_line.emplace().make(n1, roots, memory);
+    if (status) return status;
+    if (n <= longest_columns)
+      status = engine->columns.emplace().make(
+          as_rows && engine->short_line ? engine->short_line->radices() : radices, roots, memory);
   }
   const bool has_row = n1 || engine->long_line || engine->prime_line;
   if (!radices.count || (!has_row && n > longest_single_column))

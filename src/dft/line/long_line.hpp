@@ -6,7 +6,7 @@
 
 #include <cmath>
 
-#include "dft/line/row.hpp"
+#include "dft/line/medium_line.hpp"
 #include "dft/line/short_line.hpp"
 #include "trans/in_place.hpp"
 
@@ -64,7 +64,7 @@ class LongLine {
   }
 
  private:
-  static bool is_good_row(int64_t n) { return ShortLine<C>::serves(n) || Row<C>::rows(n); }
+  static bool is_good_row(int64_t n) { return ShortLine<C>::serves(n) || MediumLine<C>::rows(n); }
 
   // Factor j is near[j % count] * far[j / count].
   template <Dir dir>

@@ -28,8 +28,7 @@ class PrimeLine {
     T* const cosines = memory.take<T>(2 * n_);
     if (!cosines) return no_memory;
     cosines_ = cosines, sines_ = cosines + n_;
-    int generator = 2;
-    while (order(generator) != n_ - 1) ++generator;
+    const int generator = generator_of(n_);
     for (int i = 0, p = 1; i < n_ - 1; ++i, p = p * generator % n_) {
       if (i < half_) power_[i] = p;
       const C root = roots(p);
@@ -127,12 +126,6 @@ class PrimeLine {
     for (int v = 0; v < count; ++v)
       write(static_cast<int>(root[v] - cosines_), multiply_parts(by, p[v]),
             multiply_parts(by, q[v]));
-  }
-
-  int order(int g) const {
-    int k = 1;
-    for (int p = g; p != 1; p = p * g % n_) ++k;
-    return k;
   }
 
   int n_, half_;

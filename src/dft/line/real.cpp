@@ -254,7 +254,7 @@ void RealLine<C>::backward_columns(int64_t lines, const C* in, int64_t is, Real<
 }
 
 template <class C>
-Status RealLine<C>::make(int64_t length, Memory& memory, bool spares_work) {
+Status RealLine<C>::make(int64_t length, Memory& memory, bool spares_work, bool as_rows) {
   n = length;
   void* const place = memory.take(sizeof(RealEngine<C>));
   if (!place) return no_memory;
@@ -262,7 +262,8 @@ Status RealLine<C>::make(int64_t length, Memory& memory, bool spares_work) {
   engine->tiny_forward = find_tiny<Real<C>, C>(Dir::forward, n);
   engine->tiny_backward = find_tiny<C, Real<C>>(Dir::backward, n);
   const bool even = n % 2 == 0;
-  if (const Status status = make_line(even ? n / 2 : n, memory, &engine->line, spares_work))
+  if (const Status status =
+          make_line(even ? n / 2 : n, memory, &engine->line, spares_work, as_rows))
     return status;
   if (PrimeLine<Real<C>>::serves(n)) {
     const Roots<C> roots(n);

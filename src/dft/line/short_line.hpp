@@ -17,6 +17,8 @@ class ShortLine {
     factors_ = make_crossed_factors(kernel_.rows, kernel_.lanes, roots, memory);
     return factors_ ? ok : no_memory;
   }
+  Radices radices() const { return {2, {kernel_.rows, n_ / kernel_.rows}}; }
+
   void run(Dir dir, const C* in, C* out, Real<C> scale) const {
     kernel_.dense[(int)dir](in, 1, out, 1, factors_);
     if (scale != 1) multiply(out, 1, scale);

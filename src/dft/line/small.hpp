@@ -133,6 +133,15 @@ void dft_of_prime(const In& in, const Out& out) {
   });
 }
 
+// The least number whose powers are all indices but 0, modulo a prime.
+constexpr int generator_of(int prime) {
+  for (int g = 2;; ++g) {
+    int order = 1;
+    for (int p = g; p != 1; p = p * g % prime) ++order;
+    if (order == prime - 1) return g;
+  }
+}
+
 // Larger primes share a loop. With the indices as powers of a generator, which of the roots meets
 // which element depends on the sum of two exponents only: neighbouring frequencies read
 // neighbouring roots.
@@ -145,15 +154,9 @@ struct PrimeCircle {
 };
 template <class C, int N>
 constexpr auto prime_circle = [] {
-  const auto order = [](int g) {
-    int k = 1;
-    for (int p = g; p != 1; p = p * g % N) ++k;
-    return k;
-  };
-  int g = 2;
-  while (order(g) != N - 1) ++g;
   PrimeCircle<C> circle{N};
-  for (int i = 0, p = 1; i < N - 1; ++i, p = p * g % N) {
+  constexpr int generator = generator_of(N);
+  for (int i = 0, p = 1; i < N - 1; ++i, p = p * generator % N) {
     if (i < N / 2) circle.power[i] = p;
     circle.root[i] = {static_cast<Real<C>>(cosine(p, N)), static_cast<Real<C>>(sine(p, N))};
   }

@@ -12,13 +12,13 @@ struct Tiny {
   // Element j of line l is in[j * is + l * il].
   using Lines = void (*)(int64_t lines, const In* in, int64_t is, int64_t il, Out* out, int64_t os,
                          int64_t ol, Real<Out> scale);
-  Lines dense, adjacent, any;  // with is = os = 1, with il = ol = 1, with any steps
+  Lines dense, adjacent, stepping;  // with is = os = 1, with il = ol = 1, with any steps
   void (*dense_line)(const In* in, Out* out);
   DftCompute compute;  // the same for a descriptor
 
   explicit operator bool() const { return dense; }
   Lines lines(int64_t is, int64_t il, int64_t os, int64_t ol) const {
-    return is == 1 && os == 1 ? dense : il == 1 && ol == 1 ? adjacent : any;
+    return is == 1 && os == 1 ? dense : il == 1 && ol == 1 ? adjacent : stepping;
   }
   void row(const In* in, Out* out, Real<Out> scale) const {
     if (scale == 1) return dense_line(in, out);
@@ -29,5 +29,23 @@ struct Tiny {
 inline constexpr int64_t longest_tiny = 16;
 template <class In, class Out>
 Tiny<In, Out> find_tiny(Dir dir, int64_t n);
+
+// `Lines` of any types, or none. Whoever calls them knows the types.
+class TinyLines {
+ public:
+  TinyLines() = default;
+  template <class... Arguments>
+  TinyLines(void (*lines)(Arguments...)) : lines_(reinterpret_cast<void (*)()>(lines)) {}
+  explicit operator bool() const { return lines_; }
+
+  template <class In, class Out>
+  void operator()(int64_t lines, const In* in, int64_t is, int64_t il, Out* out, int64_t os,
+                  int64_t ol, Real<Out> scale) const {
+    reinterpret_cast<typename Tiny<In, Out>::Lines>(lines_)(lines, in, is, il, out, os, ol, scale);
+  }
+
+ private:
+  void (*lines_)();
+};
 
 }  // namespace qel::dft

@@ -36,7 +36,7 @@ QEL_FOR_CZ(SCATTER)
   QEL_EXPORT void qel_dft_avx2_dft_##name(const int64_t* n, const R* alpha, C* x, \
                                           const int64_t* incx) {                  \
     if (*incx == 1)                                                               \
-      dft::scale(*n, *alpha, x, std::integral_constant<int64_t, 1>());            \
+      dft::scale(*n, *alpha, x, Constant<int64_t{1}>{});                          \
     else                                                                          \
       dft::scale(*n, *alpha, x, *incx);                                           \
   }

@@ -1,10 +1,12 @@
-// Long lines as planes, for callers that go through these themselves: columns, factors, rows.
+// Long lines as planes, for callers that go through these themselves: columns, factors, rows. What
+// transforms them are nodes, as in lines.cpp.
 
 #include "core_api/memory.hpp"
 #include "dft/descriptor/record.hpp"
 #include "dft/line/small.hpp"
 #include "dft/plan/data.hpp"
 #include "dft/plan/plan.hpp"
+#include "dft/plan/settings.hpp"
 #include "kernel_api/dft_passes.hpp"
 
 namespace qel::dft {
@@ -99,7 +101,7 @@ template <class C>
 int32_t steps_1_2(DftDescriptor* d, C* data, C* target, DftNode::Kernel kernel, int64_t count,
                   void* work, const DftFourStep& plan, int64_t first, bool is_forward) {
   const int64_t p = plan.p, q = plan.q;
-  const bool in_place = plan.avoids_workspace && d->config.placement == DFT_IN_PLACE;
+  const bool in_place = plan.avoids_workspace && is_in_place(d->config);
   const View<C*> lines = {in_place ? data : target, 1, p};
   return for_columns(kernel, plan.inner_p, count, in_place ? lines : View<C*>{data, q, 1},
                      plan.avoids_workspace ? lines : View<C*>{target, plan.ld_q, 1}, work,

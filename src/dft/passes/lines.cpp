@@ -1,4 +1,5 @@
-// Lines of one dimension with a kernel of the caller, singly or for all planes of a slab.
+// Lines of one dimension with a kernel of the caller, singly or for all planes of a slab. The
+// kernels are those of a committed descriptor's nodes (plan/nodes.cpp).
 
 #include <span>
 
@@ -61,7 +62,7 @@ Along full(const DftNode* node, int64_t in, int64_t out) {
 // Reals that a row of packed values, or of half a spectrum, takes.
 int64_t cells_of(const DftNode* node) {
   const DftConfig& c = node->descriptor->config;
-  const bool is_short = c.conjugate_even_storage == DFT_PACKED_REALS && c.packed_format != DFT_CCS;
+  const bool is_short = is_packed(c) && c.packed_format != DFT_CCS;
   return is_short ? node->length : node->length / 2 * 2 + 2;
 }
 
@@ -94,7 +95,7 @@ Slab halved(Slab slab, const DftNode* first) {
 
 // Half a spectrum between two passes has no gaps, unless rows in place have room for it.
 void set_middle(Slab& slab, const DftNode* first, int64_t Axis::*side) {
-  bool stays = first->descriptor->config.placement == DFT_IN_PLACE && first->input_stride == 1 &&
+  bool stays = is_in_place(first->descriptor->config) && first->input_stride == 1 &&
                first->output_stride == 1;
   for (const DftNode* node = first->next; node; node = node->next)
     stays &= node->output_stride == 2 * node->input_stride;

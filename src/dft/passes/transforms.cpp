@@ -1,4 +1,5 @@
-// Whole transforms and real planes: the plan with other counts, steps or dimensions.
+// Whole transforms and real planes: the committed plan with other counts, steps or dimensions
+// (run_as in plan/plan.cpp).
 
 #include <algorithm>
 
@@ -17,7 +18,7 @@ int32_t transform(DftDescriptor* d, Dir dir, bool in_place, void* in, void* out,
   c.input_offset = c.output_offset = c.forward_offset = c.backward_offset = 0;
   if (in_place) c.placement = DFT_IN_PLACE;
   // What was committed in place has the steps of its input on both sides.
-  if (c.placement == DFT_IN_PLACE && c.domain == DFT_COMPLEX) {
+  if (is_in_place(c) && !is_real(c)) {
     const auto share_steps = [&](DftDimension& along) {
       const Steps steps = steps_of(c, along);
       along = {along.length, steps.in, steps.out, 0, 0};

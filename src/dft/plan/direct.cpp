@@ -8,7 +8,6 @@ namespace qel::dft {
 namespace {
 
 constexpr size_t most_on_stack = 64 << 10;
-constexpr Axis no_axis = {1, 0, 0, nullptr};
 
 template <class In, class Out>
 using LineOf = std::conditional_t<std::same_as<In, Out>, Line<Out>,
@@ -34,8 +33,7 @@ int32_t with_arrays(DftDescriptor* d, void* in, void* out, Transform transform) 
 
 template <class In, class Out>
 void take_lines(const Direct::Step& s, const In* in, Out* out, Real<Out> scale) {
-  reinterpret_cast<typename Tiny<In, Out>::Lines>(s.tiny)(s.lines.count, in, s.in, s.lines.in, out,
-                                                          s.out, s.lines.out, scale);
+  s.tiny(s.lines.count, in, s.in, s.lines.in, out, s.out, s.lines.out, scale);
 }
 template <class In, class Out, Dir dir>
 int32_t compute_tiny(DftDescriptor* d, void* in, void* out, void*, void*) {
@@ -123,12 +121,17 @@ int32_t compute_stepping(DftDescriptor* d, void* in, void* out, void*, void*) {
 
 // ---- what serves a plan ----
 
+Direct::Step step_of(const Pass& p) {
+  constexpr Axis none = {1, 0, 0, nullptr};
+  return {p.tiny, p.line, p.in, p.out, p.over[0], p.depth > 1 ? p.over[1] : none};
+}
+
 // Null if there is more to do than that.
 template <class In, class Out, Dir dir>
 DftCompute find_for_lines(const Route& r, Direct& all) {
   const Pass& p = r.pass[r.first];
   if (p.depth > 1) return nullptr;
-  all.step[0] = {p.tiny, p.line, p.in, p.out, p.over[0], no_axis};
+  all.step[0] = step_of(p);
   const bool is_dense = p.in == 1 && p.out == 1;
   if (p.tiny) {
     const bool is_one =
@@ -143,50 +146,33 @@ DftCompute find_for_lines(const Route& r, Direct& all) {
 // Adds the lines along axis k, if there are any, for all indices of the others. False if that is no
 // matter of a few calls.
 template <class In, class Out>
-bool add_step(const Route& r, Dir dir, int k, int64_t Axis::*in, int64_t Axis::*out, Direct& all) {
-  const Pass& p = r.pass[k];
+bool add_step(const Route& r, Dir dir, int k, Between sides, Direct& all) {
   if (!r.axis[k].line) return true;
-  if (!p.tiny) return false;
-  Direct::Step& s = all.step[all.count++];
-  s = {nullptr, p.line, p.in, p.out, no_axis, no_axis};
-  Axis* last = nullptr;
-  for (int other = 0; other < r.levels; ++other) {
-    const Axis a = {r.axis[other].count, r.axis[other].*in, r.axis[other].*out, nullptr};
-    if (other == k || a.count == 1) continue;
-    if (last && a.in == last->in * last->count && a.out == last->out * last->count) {
-      last->count *= a.count;
-    } else {
-      if (last == &s.again) return false;
-      last = last ? &s.again : &s.lines;
-      *last = a;
-    }
-  }
-  s.tiny = reinterpret_cast<decltype(s.tiny)>(
-      find_tiny<In, Out>(dir, p.n).lines(s.in, s.lines.in, s.out, s.lines.out));
-  return true;
+  Pass p = make_pass(r.axis[k], r.pass[k].n, sides, r.axis, r.axis + r.levels);
+  p.tiny = tiny_lines<In, Out>(p, dir);
+  all.step[all.count++] = step_of(p);
+  return r.pass[k].tiny && p.depth <= 2;
 }
 
 template <class In, class Out, Dir dir>
 DftCompute find_for_dimensions(const Route& r, Direct& all) {
-  constexpr auto in = &Axis::in, out = &Axis::out;
   size_t bytes = 2 * sizeof(Real<Out>);
   for (int k = 0; k < r.levels; ++k) bytes *= r.axis[k].count;
   bool is_served = bytes <= most_together;
   if constexpr (Complex<Out>) {
-    is_served = is_served && add_step<In, Out>(r, dir, r.first, in, out, all);
+    is_served = is_served && add_step<In, Out>(r, dir, r.first, across, all);
     for (int k = r.first + 1; k < r.levels; ++k)
-      is_served = is_served && add_step<Out, Out>(r, dir, k, out, out, all);
+      is_served = is_served && add_step<Out, Out>(r, dir, k, on_output, all);
   } else {
     if (r.top < 0) return nullptr;
     const Pass& top = r.pass[r.top];
     const bool has_batch = r.top < r.levels - 1 && r.axis[r.levels - 1].count > 1;
     if (has_batch || top.depth > 2 || !top.tiny) return nullptr;
-    const Axis again = top.depth > 1 ? top.over[1] : no_axis;
     all.has_middle = r.middle;
-    all.step[all.count++] = {top.tiny, top.line, top.in, top.out, top.over[0], again};
+    all.step[all.count++] = step_of(top);
     for (int k = r.top - 1; k > r.first; --k)
-      is_served = is_served && add_step<In, In>(r, dir, k, in, in, all);
-    is_served = is_served && add_step<In, Out>(r, dir, r.first, in, out, all);
+      is_served = is_served && add_step<In, In>(r, dir, k, on_input, all);
+    is_served = is_served && add_step<In, Out>(r, dir, r.first, across, all);
   }
   return is_served ? compute_dimensions<In, Out, dir> : nullptr;
 }
@@ -205,7 +191,7 @@ void serve(Plan& plan, DftCompute& compute) {
 }
 template <class C>
 void serve(Plan& plan, DftDescriptor* d) {
-  if (plan.config.domain == DFT_REAL) {
+  if (is_real(plan.config)) {
     serve<Real<C>, C, Dir::forward>(plan, d->compute_forward);
     serve<C, Real<C>, Dir::backward>(plan, d->compute_backward);
   } else {
@@ -218,8 +204,8 @@ void serve(Plan& plan, DftDescriptor* d) {
 
 void serve_directly(Plan& plan, DftDescriptor* d) {
   const DftConfig& c = plan.config;
-  if (c.domain == DFT_COMPLEX && c.complex_storage == DFT_SEPARATE_PARTS) return;
-  c.precision == DFT_SINGLE ? serve<ComplexFloat>(plan, d) : serve<ComplexDouble>(plan, d);
+  if (is_separate(c)) return;
+  is_single(c) ? serve<ComplexFloat>(plan, d) : serve<ComplexDouble>(plan, d);
 }
 
 }  // namespace qel::dft

@@ -50,19 +50,19 @@ int32_t transform_real(const void* in, void* out, const DftNode* node, void* blo
   using R = Real<C>;
   const RealLine<C>& line = *static_cast<const RealLine<C>*>(node->real_line);
   const DftConfig& c = node->descriptor->config;
-  const bool is_packed = c.conjugate_even_storage == DFT_PACKED_REALS;
+  const bool packed = is_packed(c);
   const Packed<C> format = {c.packed_format, line.n, 1, 1, 0};
   return with_block(node, block, [&](char* work) {
     C* const values = reinterpret_cast<C*>(work + whole_lines(line.work_bytes));
     if constexpr (dir == Dir::forward) {
-      C* const to = is_packed ? values : static_cast<C*>(out);
+      C* const to = packed ? values : static_cast<C*>(out);
       line.forward_row(static_cast<const R*>(in), to, scale_of<C, dir>(node), work);
-      if (is_packed) format.pack(values, static_cast<R*>(out));
+      if (packed) format.pack(values, static_cast<R*>(out));
     } else {
-      if (is_packed) format.unpack(static_cast<const R*>(in), values);
-      const C* const from = is_packed ? values : static_cast<const C*>(in);
+      if (packed) format.unpack(static_cast<const R*>(in), values);
+      const C* const from = packed ? values : static_cast<const C*>(in);
       line.backward_row(from, static_cast<R*>(out), scale_of<C, dir>(node), work);
-      if (is_packed && leaves_zero(c)) static_cast<R*>(out)[line.n] = 0;
+      if (packed && leaves_zero(c)) static_cast<R*>(out)[line.n] = 0;
     }
   });
 }
@@ -71,19 +71,18 @@ template <class C>
 void fill(const Plan& plan, int k, DftDescriptor* d, DftNode* node) {
   const DftConfig& c = plan.config;
   const Steps steps = steps_of(c, c.dims[k]);
-  const bool is_real = k == 0 && c.domain == DFT_REAL;
-  const bool parts = c.domain == DFT_COMPLEX && c.complex_storage == DFT_SEPARATE_PARTS;
-  *node = is_real ? DftNode{} : make_node(*static_cast<const Line<C>*>(plan.lines.line[k]));
+  const bool real = k == 0 && is_real(c);
+  *node = real ? DftNode{} : make_node(*static_cast<const Line<C>*>(plan.lines.line[k]));
   node->length = c.dims[k].length;
   node->input_stride = steps.in, node->output_stride = steps.out;
   node->next = k + 1 < c.rank ? plan.nodes + k : nullptr;
   node->descriptor = d;
   if (k == 0) node->forward_scale = c.forward_scale, node->backward_scale = c.backward_scale;
-  if (parts) {
+  if (is_separate(c)) {
     node->forward = transform_parts<C, Dir::forward>;
     node->backward = transform_parts<C, Dir::backward>;
   }
-  if (is_real) {
+  if (real) {
     const RealLine<C>& line = *static_cast<const RealLine<C>*>(plan.lines.real);
     node->real_line = &line;
     node->real_forward = transform_real<C, Dir::forward>;
@@ -112,7 +111,7 @@ template DftNode make_node(const Line<ComplexDouble>&);
 void fill_nodes(const Plan& plan, DftDescriptor* d) {
   for (int k = 0; k < plan.config.rank; ++k) {
     DftNode* const node = k ? plan.nodes + k - 1 : &d->node;
-    if (plan.config.precision == DFT_SINGLE)
+    if (is_single(plan.config))
       fill<ComplexFloat>(plan, k, d, node);
     else
       fill<ComplexDouble>(plan, k, d, node);

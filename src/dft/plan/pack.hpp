@@ -2,7 +2,7 @@
 
 // Half a spectrum of real data as real numbers only.
 
-#include "kernel_api/dft.hpp"
+#include "dft/plan/settings.hpp"
 
 namespace qel::dft {
 
@@ -25,9 +25,7 @@ constexpr int64_t cells(uint32_t format, int64_t n) {
 }
 
 // Whether a line in place is followed by a zero when it is reals again.
-inline bool leaves_zero(const DftConfig& c) {
-  return c.packed_format == DFT_CCS && c.placement == DFT_IN_PLACE;
-}
+inline bool leaves_zero(const DftConfig& c) { return c.packed_format == DFT_CCS && is_in_place(c); }
 
 // One transform of n1 or n1 by n2 reals: its values are dense, its cells have steps of their own.
 //

@@ -8,15 +8,26 @@
 namespace qel::dft {
 namespace {
 
-bool is_real(const DftConfig& c) { return c.domain == DFT_REAL; }
-bool is_separate(const DftConfig& c) {
-  return !is_real(c) && c.complex_storage == DFT_SEPARATE_PARTS;
-}
-
 // ---- one call ----
 
-// Whether rows are so short that several of them beside each other are faster than one by one. More
-// so those that have to be copied anyway. Their number has no say, as it must not change the bits.
+// Whether many real rows are faster in company, beside each other, where they have the same bits.
+constexpr int64_t many = 16;
+template <class C>
+bool gains_by_company(int64_t n) {
+  const int64_t m = n % 2 ? n : n / 2;  // of the complex line that serves them
+  if (n <= longest_tiny || PrimeLine<Real<C>>::serves(n)) return false;
+  if (m > longest_tiny && !ShortLine<C>::serves(m)) return false;
+  if (n % 2) return n * sizeof(C) <= 1024;
+  // By themselves, rows in single precision waste a part of many registers.
+  return sizeof(C) == 8 && m <= 64 && (m <= 30 || m % 4);
+}
+bool has_company(const Lines& lines, const Pass& p) {
+  return lines.company && p.line == lines.real && p.way == Pass::rows && p.in == 1 && p.out == 1 &&
+         p.over[0].count >= many;
+}
+
+// Whether other rows are so short that any number of them goes in company, which can change the
+// bits. More so those that have to be copied anyway.
 template <class C>
 bool wants_company(const DftConfig& c, const Pass& p, bool is_real) {
   const int64_t n = is_real && p.n % 2 == 0 ? p.n / 2 : p.n;
@@ -24,24 +35,20 @@ bool wants_company(const DftConfig& c, const Pass& p, bool is_real) {
   const bool is_copied = has_steps && (is_real || !ShortLine<C>::serves(n));
   if (p.way != Pass::rows || p.tiny || (!p.over[0].in && !p.over[0].out)) return false;
   if (n >= 256 || !split<C>(n).count || (!is_copied && ShortLine<C>::serves(n))) return false;
+  if (is_real && !is_copied && n <= longest_tiny) return false;
   if (is_real ? PrimeLine<Real<C>>::serves(n) : PrimeLine<C>::serves(n)) return false;
-  return !Row<C>::rows(n) || n < (is_copied ? 32 : 12) * Vec<C>::lanes;
+  return !MediumLine<C>::rows(n) || n < (is_copied ? 32 : 12) * Vec<C>::lanes;
 }
 
-// What takes all lines of a pass in one call, if there is such a thing.
-template <class In, class Out>
-auto find_tiny(const Pass& p, Dir dir) -> decltype(p.tiny) {
-  return reinterpret_cast<decltype(p.tiny)>(
-      find_tiny<In, Out>(dir, p.n).lines(p.in, p.over[0].in, p.out, p.over[0].out));
-}
+// Dense lines and crowded ones have better kernels.
 template <class C>
-auto find_tiny(const Pass& p, Dir dir, bool is_real) -> decltype(p.tiny) {
+TinyLines find_tiny_lines(const Pass& p, Dir dir, bool is_real) {
   if (is_real)
-    return dir == Dir::forward ? find_tiny<Real<C>, C>(p, dir) : find_tiny<C, Real<C>>(p, dir);
+    return dir == Dir::forward ? tiny_lines<Real<C>, C>(p, dir) : tiny_lines<C, Real<C>>(p, dir);
   const bool is_dense = p.way == Pass::rows && p.in == 1 && p.out == 1;
-  if (is_dense && ShortLine<C>::serves(p.n)) return nullptr;
-  if (p.way == Pass::columns && crowded(p.n + p.n / 2, (p.in | p.out) * sizeof(C))) return nullptr;
-  return find_tiny<C, C>(p, dir);
+  if (is_dense && ShortLine<C>::serves(p.n)) return {};
+  if (p.way == Pass::columns && crowded(p.n + p.n / 2, (p.in | p.out) * sizeof(C))) return {};
+  return tiny_lines<C, C>(p, dir);
 }
 
 template <class C>
@@ -59,8 +66,10 @@ Route make_route(const DftConfig& c, const Lines& lines, Dir dir, bool in_place,
     Pass& p = r.pass[k];
     if (!p.line) continue;
     const bool real = is_real(c) && k == r.first;
-    p.tiny = is_separate(c) ? nullptr : find_tiny<C>(p, dir, real);
-    if (wants_company<C>(c, p, real))
+    if (!is_separate(c)) p.tiny = find_tiny_lines<C>(p, dir, real);
+    const bool are_many = !is_in_output && has_company(lines, p);
+    if (are_many) p.line = lines.company;
+    if (are_many || wants_company<C>(c, p, real))
       p.way = Pass::blocks, p.block = lines_of_block(p.n, sizeof(C));
     r.line_work = std::max(r.line_work, whole_lines(work_for<C>(p, real)));
     if (p.way != Pass::columns) r.work = std::max(r.work, Worker<C>::block_bytes(p, real));
@@ -244,7 +253,7 @@ int32_t run(const Plan& plan, Dir dir, void* const* in) {
   const Route& route = plan.route[(int)dir];
   const auto is_given = [&](void* const* side) { return side[0] && (!is_separate(c) || side[1]); };
   if (!is_given(in)) return invalid;
-  if (c.placement == DFT_IN_PLACE) return call<C>(c, route, dir, in, in);
+  if (is_in_place(c)) return call<C>(c, route, dir, in, in);
   void* const* const out = in + (is_separate(c) ? 2 : 1);
   if (!*out || *out == *in) return run_over_input<C>(plan, dir, in);
   if (!is_given(out)) return invalid;
@@ -264,11 +273,18 @@ int32_t run_as(const Plan& plan, const DftConfig& c, Dir dir, bool in_place, voi
 // ---- plans ----
 
 template <class L>
-Status make_line(const DftConfig& c, int k, Memory& memory, const void** line) {
+Status make_line(const DftConfig& c, int k, Memory& memory, const void** line,
+                 bool as_rows = false) {
   L* const made = static_cast<L*>(memory.take(sizeof(L)));
   *line = made;
   if (!made) return no_memory;
-  return make_line(c.dims[k].length, memory, made, c.workspace == DFT_WORKSPACE_AVOIDED);
+  return make_line(c.dims[k].length, memory, made, c.workspace == DFT_WORKSPACE_AVOIDED, as_rows);
+}
+
+bool has_many_rows(const DftConfig& c) {
+  return c.batch.length >= many ||
+         std::any_of(c.dims + 1, c.dims + c.rank,
+                     [](const DftDimension& d) { return d.length >= many; });
 }
 
 // Dimensions of the same length share a line.
@@ -276,6 +292,9 @@ template <class C>
 Status make_lines(const DftConfig& c, Memory& memory, Lines& lines) {
   if (is_real(c))
     if (const Status status = make_line<RealLine<C>>(c, 0, memory, &lines.real)) return status;
+  if (is_real(c) && has_many_rows(c) && gains_by_company<C>(c.dims[0].length))
+    if (const Status status = make_line<RealLine<C>>(c, 0, memory, &lines.company, true))
+      return status;
   for (int k = is_real(c); k < c.rank; ++k) {
     for (int other = is_real(c); other < k; ++other)
       if (c.dims[other].length == c.dims[k].length) lines.line[k] = lines.line[other];
@@ -307,7 +326,7 @@ Status save_work_array(Memory& memory, Plan* plan) {
 template <class C>
 Status make_plan(const DftConfig& config, int32_t threads, Memory& memory, Plan* plan) {
   if (const Status status = make_lines<C>(config, memory, plan->lines)) return status;
-  const bool in_place = config.placement == DFT_IN_PLACE;
+  const bool in_place = is_in_place(config);
   for (const Dir dir : {Dir::forward, Dir::backward})
     plan->route[(int)dir] = make_route<C>(config, plan->lines, dir, in_place, threads);
   return is_real(config) && !in_place ? save_work_array<C>(memory, plan) : ok;
@@ -323,20 +342,19 @@ Status make_plan(const DftConfig& config, int32_t threads, Memory& memory, Plan*
   Plan* const plan =
       new (block) Plan{.config = config, .threads = threads, .nodes = static_cast<DftNode*>(nodes)};
   *made = plan;
-  return config.precision == DFT_SINGLE ? make_plan<ComplexFloat>(config, threads, memory, plan)
-                                        : make_plan<ComplexDouble>(config, threads, memory, plan);
+  return is_single(config) ? make_plan<ComplexFloat>(config, threads, memory, plan)
+                           : make_plan<ComplexDouble>(config, threads, memory, plan);
 }
 
 int32_t run(const Plan& plan, Dir dir, void* const* arrays) {
-  return plan.config.precision == DFT_SINGLE ? run<ComplexFloat>(plan, dir, arrays)
-                                             : run<ComplexDouble>(plan, dir, arrays);
+  return is_single(plan.config) ? run<ComplexFloat>(plan, dir, arrays)
+                                : run<ComplexDouble>(plan, dir, arrays);
 }
 
 int32_t run_as(const Plan& plan, const DftConfig& config, Dir dir, bool in_place, void* in,
                void* out) {
-  return config.precision == DFT_SINGLE
-             ? run_as<ComplexFloat>(plan, config, dir, in_place, in, out)
-             : run_as<ComplexDouble>(plan, config, dir, in_place, in, out);
+  return is_single(config) ? run_as<ComplexFloat>(plan, config, dir, in_place, in, out)
+                           : run_as<ComplexDouble>(plan, config, dir, in_place, in, out);
 }
 
 }  // namespace qel::dft

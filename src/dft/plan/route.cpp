@@ -23,12 +23,6 @@ Given given_offsets(const DftConfig& c) {
   return {c.input_offset, c.output_offset, false};
 }
 
-bool is_real(const DftConfig& c) { return c.domain == DFT_REAL; }
-bool is_packed(const DftConfig& c) {
-  return is_real(c) && c.conjugate_even_storage == DFT_PACKED_REALS;
-}
-bool has_half_spectrum(const DftConfig& c) { return is_real(c) && !is_packed(c); }
-
 // Whether real rows in place have room for their half spectra: real steps are twice the complex
 // ones, either way round.
 bool is_padded(const DftConfig& c, Dir dir = Dir::forward) {
@@ -70,43 +64,53 @@ struct Sides {
   }
 };
 
-constexpr int64_t together = 64;  // bytes of adjacent lines that go together
+// ---- what a commit lets pass ----
 
-// Lines along `a` that begin wherever the indices of some other axes lead. `in` and `out` are the
-// steps that count on each side.
-struct Side {
-  int64_t Axis::*in, Axis::*out;
-};
-Pass make_pass(const Axis& a, int64_t n, Side side, const Axis* begin, const Axis* end) {
-  Pass p = {.line = a.line, .n = n, .in = a.*side.in, .out = a.*side.out};
-  Axis* const over = p.over;
-  int depth = 0;
-  for (const Axis* other = begin; other != end; ++other)
-    if (other != &a) over[depth++] = {other->count, other->*side.in, other->*side.out, nullptr};
-  std::stable_sort(over, over + depth,
-                   [](const Axis& x, const Axis& y) { return std::abs(x.out) < std::abs(y.out); });
-  for (int k = 0; k < depth; ++k) {
-    Axis& last = over[std::max(p.depth - 1, 0)];
-    if (p.depth && over[k].in == last.in * last.count && over[k].out == last.out * last.count)
-      last.count *= over[k].count;
-    else
-      over[p.depth++] = over[k];
-  }
-  if (!p.depth) over[p.depth++] = {1, 0, 0, nullptr};
-  for (int k = 1; k < p.depth; ++k)
-    if (over[k].count > over[p.shared].count) p.shared = k;
-  return p;
+bool is_known(const DftConfig& c) {
+  const auto is = [](uint32_t code, uint32_t a, uint32_t b) { return code == a || code == b; };
+  const bool is_stored = is_real(c)
+                             ? is(c.conjugate_even_storage, DFT_COMPLEX_ELEMENTS, DFT_PACKED_REALS)
+                             : is(c.complex_storage, DFT_COMPLEX_ELEMENTS, DFT_SEPARATE_PARTS);
+  return is(c.precision, DFT_SINGLE, DFT_DOUBLE) && is(c.domain, DFT_COMPLEX, DFT_REAL) &&
+         is(c.placement, DFT_IN_PLACE, DFT_OUT_OF_PLACE) && is_stored && c.rank >= 1 &&
+         c.rank <= 7 && c.batch.length >= 1;
 }
+
+bool is_served(const DftConfig& c) {
+  return !is_packed(c) ||
+         (c.rank <= 2 && c.packed_format >= DFT_CCS && c.packed_format <= DFT_PERM);
+}
+
+// Whether every index has a place of its own on the sides that count.
+bool leads_everywhere(const DftConfig& c) {
+  const auto leads = [&](const DftDimension& d) {
+    if (d.length == 1) return true;
+    if (d.forward_stride || d.backward_stride) return d.forward_stride && d.backward_stride;
+    const bool writes = !is_in_place(c) || has_half_spectrum(c);
+    return d.input_stride && (d.output_stride || !writes);
+  };
+  return std::all_of(c.dims, c.dims + c.rank, leads) && leads(c.batch);
+}
+
+// Whether dense real rows in place can become half spectra.
+bool has_room(const DftConfig& c) {
+  const Given nearest = given(c.dims[0]);
+  const bool is_dense = nearest.first == 1 && nearest.second == 1;
+  return !is_in_place(c) || !has_half_spectrum(c) || !is_dense || is_padded(c);
+}
+
+// ---- passes ----
+
+constexpr int64_t together = 64;  // bytes of adjacent lines that go together
 
 // How the lines of a pass are best had. Those of the nearest axis are rows.
 void choose_way(const DftConfig& c, bool is_nearest, Pass& p) {
-  const bool is_separate = !is_real(c) && c.complex_storage == DFT_SEPARATE_PARTS;
   const bool is_dense = p.in == 1 && p.out == 1;
   const bool is_adjacent = p.over[0].in == 1 && p.over[0].out == 1;
   p.way = is_nearest && (is_dense || !is_adjacent) ? Pass::rows
-          : is_adjacent && !is_separate            ? Pass::columns
+          : is_adjacent && !is_separate(c)         ? Pass::columns
                                                    : Pass::blocks;
-  const int64_t element = (c.precision == DFT_SINGLE ? 4 : 8) * (is_separate ? 1 : 2);
+  const int64_t element = (is_single(c) ? 4 : 8) * (is_separate(c) ? 1 : 2);
   p.unit = p.way == Pass::rows || p.shared > 0 ? 1 : together / element;
   p.block = p.way == Pass::rows ? 1 : lines_of_block(p.n, element);
 }
@@ -176,8 +180,6 @@ void place_middle(const DftConfig& c, Axis* inner, Route& r) {
 }
 
 void make_passes(const DftConfig& c, bool is_backward, bool is_input_free, Route& r) {
-  constexpr Side across = {&Axis::in, &Axis::out}, input = {&Axis::in, &Axis::in},
-                 output = {&Axis::out, &Axis::out};
   Axis* const axis = r.axis;
   const bool real_last = is_real(c) && is_backward;
   r.top = -1;
@@ -189,8 +191,8 @@ void make_passes(const DftConfig& c, bool is_backward, bool is_input_free, Route
     Axis inner[most_axes];
     std::copy(axis, end, inner);
     if (!is_input_free) place_middle(c, inner, r);
-    const Side side = is_input_free ? input : across;
-    r.pass[r.top] = make_pass(inner[r.top], inner[r.top].count, side, inner, inner + r.top);
+    const Between sides = is_input_free ? on_input : across;
+    r.pass[r.top] = make_pass(inner[r.top], inner[r.top].count, sides, inner, inner + r.top);
     if (!is_input_free)
       for (int k = 0; k <= r.top; ++k) axis[k].in = inner[k].out;
   }
@@ -199,7 +201,8 @@ void make_passes(const DftConfig& c, bool is_backward, bool is_input_free, Route
       r.pass[k] = make_pass(axis[k], is_real(c) ? c.dims[0].length : axis[k].count, across, axis,
                             axis + r.base + 1);
     else if (axis[k].line && k != r.top)
-      r.pass[k] = make_pass(axis[k], axis[k].count, real_last ? input : output, axis, axis + k);
+      r.pass[k] =
+          make_pass(axis[k], axis[k].count, real_last ? on_input : on_output, axis, axis + k);
     if (axis[k].line) choose_way(c, k == 0, r.pass[k]);
   }
 }
@@ -227,6 +230,27 @@ void share(int32_t threads, Route& r) {
 
 }  // namespace
 
+Pass make_pass(const Axis& a, int64_t n, Between sides, const Axis* begin, const Axis* end) {
+  Pass p = {.line = a.line, .n = n, .in = a.*sides.in, .out = a.*sides.out};
+  Axis* const over = p.over;
+  int depth = 0;
+  for (const Axis* other = begin; other != end; ++other)
+    if (other != &a) over[depth++] = {other->count, other->*sides.in, other->*sides.out, nullptr};
+  std::stable_sort(over, over + depth,
+                   [](const Axis& x, const Axis& y) { return std::abs(x.out) < std::abs(y.out); });
+  for (int k = 0; k < depth; ++k) {
+    Axis& last = over[std::max(p.depth - 1, 0)];
+    if (p.depth && over[k].in == last.in * last.count && over[k].out == last.out * last.count)
+      last.count *= over[k].count;
+    else
+      over[p.depth++] = over[k];
+  }
+  if (!p.depth) over[p.depth++] = {1, 0, 0, nullptr};
+  for (int k = 1; k < p.depth; ++k)
+    if (over[k].count > over[p.shared].count) p.shared = k;
+  return p;
+}
+
 // Many short lines share the cost of a call, as far as they fit into the first cache.
 int64_t lines_of_block(int64_t n, int64_t element) {
   const int64_t few = together / element;
@@ -234,32 +258,14 @@ int64_t lines_of_block(int64_t n, int64_t element) {
 }
 
 Status check(const DftConfig& c) {
-  const auto is = [](uint32_t code, uint32_t a, uint32_t b) { return code == a || code == b; };
-  const bool real = is_real(c), packed = is_packed(c), in_place = c.placement == DFT_IN_PLACE;
-  const uint32_t storage = real ? c.conjugate_even_storage : c.complex_storage;
-  if (!is(c.precision, DFT_SINGLE, DFT_DOUBLE) || !is(c.domain, DFT_COMPLEX, DFT_REAL) ||
-      !is(c.placement, DFT_IN_PLACE, DFT_OUT_OF_PLACE) ||
-      !is(storage, DFT_COMPLEX_ELEMENTS, real ? DFT_PACKED_REALS : DFT_SEPARATE_PARTS) ||
-      c.rank < 1 || c.rank > 7 || c.batch.length < 1)
-    return invalid;
-  if (packed && (c.rank > 2 || c.packed_format < DFT_CCS || c.packed_format > DFT_PERM))
-    return unsupported;
-  const auto leads = [&](const DftDimension& d) {
-    if (d.length == 1) return true;
-    if (d.forward_stride || d.backward_stride) return d.forward_stride && d.backward_stride;
-    const bool writes = !in_place || has_half_spectrum(c);
-    return d.input_stride && (d.output_stride || !writes);
-  };
-  if (!std::all_of(c.dims, c.dims + c.rank, leads) || !leads(c.batch)) return invalid;
-  const Given nearest = given(c.dims[0]);
-  const bool needs_room =
-      has_half_spectrum(c) && in_place && nearest.first == 1 && nearest.second == 1;
-  return needs_room && !is_padded(c) ? invalid : ok;
+  if (!is_known(c)) return invalid;
+  if (!is_served(c)) return unsupported;
+  return leads_everywhere(c) && has_room(c) ? ok : invalid;
 }
 
 Steps steps_of(const DftConfig& c, const DftDimension& d) {
   const Given g = given(d);
-  return {g.first, c.placement == DFT_IN_PLACE && !has_half_spectrum(c) ? g.first : g.second};
+  return {g.first, is_in_place(c) && !has_half_spectrum(c) ? g.first : g.second};
 }
 
 Route lay_out(const DftConfig& c, const Lines& lines, Dir dir, bool in_place, int32_t threads,
@@ -295,7 +301,7 @@ bool suits_output(const DftConfig& c, const Route& r) {
   constexpr int64_t least = 6 << 20;  // bytes: smaller ones stay in the caches anyway
   const int64_t n = c.dims[0].length;
   if (!r.middle || r.is_packed || r.first != 0 || n % 2 || r.axis[0].out != 1) return false;
-  if (r.middle * (c.precision == DFT_SINGLE ? 8 : 16) < least) return false;
+  if (r.middle * (is_single(c) ? 8 : 16) < least) return false;
   int64_t step = n;
   for (const Axis* a = r.axis + 1; a != r.axis + r.levels; step *= a++->count)
     if (a->out != step) return false;

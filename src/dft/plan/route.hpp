@@ -2,8 +2,8 @@
 
 // The way of one direction through the data: all lines along one axis, then along the next.
 
-#include "dft/line/line.hpp"
-#include "kernel_api/dft.hpp"
+#include "dft/line/tiny.hpp"
+#include "dft/plan/settings.hpp"
 
 namespace qel::dft {
 
@@ -25,9 +25,9 @@ struct Pass {
   int depth;
   Axis over[most_axes];  // where the lines begin, the nearest first
   int64_t block;         // lines in a dense block
-  void (*tiny)();        // a Tiny that takes all lines of the nearest axis as they lie, or null
-  int shared;            // which of these axes the threads divide among them,
-  int64_t unit;          // and how many lines go together
+  TinyLines tiny;  // takes all lines of the nearest axis as they lie, if there is such a thing
+  int shared;      // which of these axes the threads divide among them,
+  int64_t unit;    // and how many lines go together
 };
 
 // Everything inside an axis is done for one of its indices after the other, then the lines along
@@ -64,13 +64,14 @@ struct Route {
 
 struct Lines {
   const void* line[7];  // of each dimension with complex lines
-  const void* real;     // of the first one of real data
+  const void* real;     // of the first one of real data,
+  const void* company;  // and the same for many rows beside each other, if that is faster
 };
 
 // Few calls that do all of a route, one after another.
 struct Direct {
   struct Step {  // lines along one axis, those beyond a second one by more calls
-    void (*tiny)();
+    TinyLines tiny;
     const void* line;
     int64_t in, out;  // steps along a line
     Axis lines, again;
@@ -98,6 +99,20 @@ struct Plan {
   DftNode* nodes;                 // of the dimensions behind the first
   const LastValues* last_values;  // null unless the way back leads through the output
 };
+
+// Which steps of the axes count on each side of a pass.
+struct Between {
+  int64_t Axis::*in, Axis::*out;
+};
+inline constexpr Between across = {&Axis::in, &Axis::out}, on_input = {&Axis::in, &Axis::in},
+                         on_output = {&Axis::out, &Axis::out};
+// Lines of n elements along `a` that begin wherever the indices of some other axes lead.
+Pass make_pass(const Axis& a, int64_t n, Between sides, const Axis* begin, const Axis* end);
+
+template <class In, class Out>
+TinyLines tiny_lines(const Pass& p, Dir dir) {
+  return find_tiny<In, Out>(dir, p.n).lines(p.in, p.over[0].in, p.out, p.over[0].out);
+}
 
 // How many lines of n elements, of so many bytes each, a dense block takes.
 int64_t lines_of_block(int64_t n, int64_t element);

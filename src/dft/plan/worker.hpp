@@ -130,9 +130,8 @@ struct Worker {
     }
     if constexpr (std::is_pointer_v<In>)
       if (p.tiny)
-        return reinterpret_cast<typename Tiny<Dense<In>, Dense<Out>>::Lines>(p.tiny)(
-            r.end - r.begin, in + r.begin * a.in, p.in, a.in, out + r.begin * a.out, p.out, a.out,
-            by);
+        return p.tiny(r.end - r.begin, in + r.begin * a.in, p.in, a.in, out + r.begin * a.out,
+                      p.out, a.out, by);
     if constexpr (std::is_pointer_v<In>) {
       if (p.way == Pass::columns)
         return columns(p, r.end - r.begin, in + r.begin, p.in, out + r.begin, p.out, by);
@@ -165,7 +164,8 @@ struct Worker {
     const int64_t begin = length_of<A, B>(p.n), end = length_of<B, A>(p.n);
     const int64_t apart = p.block;
     char* const first = work + route.line_work;
-    char* const second = std::same_as<A, B> ? first : first + whole_lines(begin * apart * sizeof(A));
+    char* const second =
+        std::same_as<A, B> ? first : first + whole_lines(begin * apart * sizeof(A));
     A* const before = reinterpret_cast<A*>(first);
     B* const after = reinterpret_cast<B*>(second);
     move(begin, count, View<In>{in, p.in, a.in}, View<A*>{before, apart, 1});

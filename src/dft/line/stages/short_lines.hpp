@@ -99,15 +99,12 @@ struct ShortLines {
 template <class C>
 auto ShortLine<C>::find(int64_t n) -> Kernel {
   Kernel found{};
-  const auto look_at = [&]<Matrix m>() {
+  const auto look_at = [&](auto matrix) {
+    constexpr Matrix m = matrix;
     if (m.rows * m.columns == n) found = ShortLines::kernel<C, m>();
   };
-  [&]<size_t... i>(std::index_sequence<i...>) { (look_at.template operator()<matrices[i]>(), ...); }
-  (std::make_index_sequence<std::size(matrices)>{});
-  [&]<size_t... i>(std::index_sequence<i...>) {
-    (look_at.template operator()<others[sizeof(C) == 16][i]>(), ...);
-  }
-  (std::make_index_sequence<3>{});
+  repeat<std::size(matrices)>([&](auto i) { look_at(Constant<matrices[i]>{}); });
+  repeat<3>([&](auto i) { look_at(Constant<others[sizeof(C) == 16][i]>{}); });
   return found;
 }
 

@@ -10,13 +10,13 @@ namespace qel::dft {
 template <class C, Mode mode, int... radices>
 Stage<C> find_stage_among(Dir dir, int64_t radix, std::integer_sequence<int, radices...>) {
   Stage<C> found = nullptr;
-  const auto look_at = [&]<int R>() {
+  const auto look_at = [&]<int R>(Constant<R>) {
     if constexpr (mode != Mode::crossed || R >= Vec<C>::lanes)
       if (R == radix)
         found = dir == Dir::forward ? stage<C, R, mode, Dir::forward>
                                     : stage<C, R, mode, Dir::backward>;
   };
-  (look_at.template operator()<radices>(), ...);
+  (look_at(Constant<radices>{}), ...);
   return found;
 }
 

@@ -88,8 +88,8 @@ struct DensePlaces {
   T* operator[](int j) const { return first + j; }
 };
 template <class T, int n>
-struct Places : Legs<T, n, 4> {
-  Places(T* first, int64_t step) : Legs<T, n, 4>(step) { this->begin(first); }
+struct SteppingPlaces : Legs<T, n, 4> {
+  SteppingPlaces(T* first, int64_t step) : Legs<T, n, 4>(step) { this->begin(first); }
 };
 // That of element j when complex elements are read as pairs of reals.
 template <class Element, class Places>
@@ -141,8 +141,8 @@ template <class K, class V, class In, class Out, class Scale>
 void adjacent_lines(const In* in, int64_t is, Out* out, int64_t os, Scale scaled) {
   using T = typename K::Element;
   if constexpr (std::same_as<In, Out>) {
-    const Places<const In, K::reads> from(in, is);
-    const Places<Out, K::writes> to(out, os);
+    const SteppingPlaces<const In, K::reads> from(in, is);
+    const SteppingPlaces<Out, K::writes> to(out, os);
     return K::template run<V>([&](int j) { return load<V>(from[j]); },
                               [&](int k, V value) { store(to[k], scaled(value)); });
   }
@@ -167,17 +167,18 @@ auto multiply_by(Real<Out> scale) {
   return [=]<class V>(V x) { return multiply_parts(splat_parts<V>(scale), x); };
 }
 
-// take(in, out) for as many lines as fill whole registers, then half ones; returns what is left.
+// take(type of registers, in, out) for as many lines as fill whole ones, then half ones; returns
+// how many are left.
 template <class T, class In, class Out, class Take>
 int64_t take_groups(int64_t lines, const In*& in, int64_t il, Out*& out, int64_t ol,
                     const Take& take) {
-  const auto fill = [&]<class V>() {
+  const auto fill = [&]<class V>(std::type_identity<V> registers) {
     for (; lines >= V::lanes; lines -= V::lanes, in += V::lanes * il, out += V::lanes * ol)
-      take.template operator()<V>(in, out);
+      take(registers, in, out);
   };
   constexpr int L = Vec<T>::lanes;
-  fill.template operator()<Vec<T, L>>();
-  if constexpr (L > 2) fill.template operator()<Vec<T, L / 2>>();
+  fill(std::type_identity<Vec<T, L>>{});
+  if constexpr (L > 2) fill(std::type_identity<Vec<T, L / 2>>{});
   return lines;
 }
 
@@ -191,8 +192,9 @@ template <class K, class In, class Out>
                             int64_t ol, Real<Out> scale) {
   const auto scaled = multiply_by<Out>(scale);
   lines = take_groups<typename K::Element>(
-      lines, in, il, out, ol,
-      [=]<class V>(const In* from, Out* to) { dense_lines<K, V>(from, il, to, ol, scaled); });
+      lines, in, il, out, ol, [=]<class V>(std::type_identity<V>, const In* from, Out* to) {
+        dense_lines<K, V>(from, il, to, ol, scaled);
+      });
   for (; lines > 0; --lines, in += il, out += ol)
     if (scale == 1)
       dense_line<K>(in, out);
@@ -201,14 +203,14 @@ template <class K, class In, class Out>
 }
 
 template <class K, class In, class Out>
-[[gnu::flatten]] void any(int64_t lines, const In* in, int64_t is, int64_t il, Out* out, int64_t os,
-                          int64_t ol, Real<Out> scale) {
+[[gnu::flatten]] void stepping(int64_t lines, const In* in, int64_t is, int64_t il, Out* out,
+                               int64_t os, int64_t ol, Real<Out> scale) {
   constexpr int legs_in = Complex<In> && !Complex<Out> ? K::reads / 2 : K::reads,
                 legs_out = Complex<Out> && !Complex<In> ? K::writes / 2 : K::writes;
   const auto each = [=](auto scaled) {
     for (int64_t l = 0; l < lines; ++l)
-      one_line<K>(Places<const In, legs_in>(in + l * il, is),
-                  Places<Out, legs_out>(out + l * ol, os), scaled);
+      one_line<K>(SteppingPlaces<const In, legs_in>(in + l * il, is),
+                  SteppingPlaces<Out, legs_out>(out + l * ol, os), scaled);
   };
   if (scale == 1) return each([](auto x) { return x; });
   each(multiply_by<Out>(scale));
@@ -219,9 +221,10 @@ template <class K, class In, class Out>
                                int64_t os, int64_t, Real<Out> scale) {
   const auto scaled = multiply_by<Out>(scale);
   lines = take_groups<typename K::Element>(
-      lines, in, 1, out, 1,
-      [=]<class V>(const In* from, Out* to) { adjacent_lines<K, V>(from, is, to, os, scaled); });
-  if (lines > 0) any<K>(lines, in, is, 1, out, os, 1, scale);
+      lines, in, 1, out, 1, [=]<class V>(std::type_identity<V>, const In* from, Out* to) {
+        adjacent_lines<K, V>(from, is, to, os, scaled);
+      });
+  if (lines > 0) stepping<K>(lines, in, is, 1, out, os, 1, scale);
 }
 
 template <class K, class In, class Out>
@@ -232,24 +235,23 @@ int32_t compute(DftDescriptor* d, void* in, void* out, void*, void*) {
   return ok;
 }
 
+template <class K, class In, class Out>
+constexpr Tiny<In, Out> tiny = {dense<K, In, Out>, adjacent<K, In, Out>, stepping<K, In, Out>,
+                                dense_line<K, In, Out>, compute<K, In, Out>};
+
 }  // namespace
 
 template <class In, class Out>
 Tiny<In, Out> find_tiny(Dir dir, int64_t n) {
   Tiny<In, Out> found{};
-  const auto set = [&]<class K>() {
-    found = {dense<K, In, Out>, adjacent<K, In, Out>, any<K, In, Out>, dense_line<K, In, Out>,
-             compute<K, In, Out>};
-  };
-  const auto look_at = [&]<int N>() {
+  repeat<longest_tiny - 1>([&](auto i) {
+    constexpr int N = i + 2;
     if (N != n) return;
     if constexpr (Complex<Out>)
-      if (dir == Dir::forward) set.template operator()<Kernel<In, Out, N, Dir::forward>>();
+      if (dir == Dir::forward) found = tiny<Kernel<In, Out, N, Dir::forward>, In, Out>;
     if constexpr (Complex<In>)
-      if (dir == Dir::backward) set.template operator()<Kernel<In, Out, N, Dir::backward>>();
-  };
-  [&]<int... i>(std::integer_sequence<int, i...>) { (look_at.template operator()<i + 2>(), ...); }
-  (std::make_integer_sequence<int, longest_tiny - 1>{});
+      if (dir == Dir::backward) found = tiny<Kernel<In, Out, N, Dir::backward>, In, Out>;
+  });
   return found;
 }
 template Tiny<ComplexFloat, ComplexFloat> find_tiny(Dir, int64_t);

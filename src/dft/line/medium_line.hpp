@@ -1,6 +1,6 @@
 #pragma once
 
-// One line, as a matrix of n1 rows and n2 columns: transforms down the columns, whose results are
+// One line as a matrix of n1 rows and n2 columns: transforms down the columns, whose results are
 // multiplied by exp(-2 pi i j k / n) and become rows of a second matrix, then down the columns of
 // that one, straight to their places.
 
@@ -9,7 +9,7 @@
 namespace qel::dft {
 
 template <class C>
-class Row {
+class MediumLine {
   static constexpr int64_t L = Vec<C>::lanes;
 
  public:
