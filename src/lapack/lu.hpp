@@ -7,7 +7,7 @@
 #include <cmath>
 
 #include "base/divided.hpp"
-#include "lapack/small_square.hpp"
+#include "lapack/common.hpp"
 
 namespace qel::lapack {
 
@@ -142,28 +142,33 @@ void lu_without_pivots(Constant<n>, T* a, int64_t lda, int64_t& info) {
 }
 
 // The same for larger ones, where the order of the loops above holds.
+// Columns are in registers; a step works on whole ones and drops what lies beyond its rows.
 template <int n, class T>
 void lu_small(T* a, int64_t lda, int64_t& info) {
-  using Square = SmallSquare<T, n>;
-  using V = typename Square::V;
-  Square x(a, lda);
-#pragma GCC unroll 8
-  for (int j = 0; j < n; ++j) {
-    const T pivot = x(j, j);
+  using V = Vec<T>;
+  constexpr int lanes = V::lanes, parts = (n + lanes - 1) / lanes;
+  V x[n][parts];
+  EACH(j, n)
+    EACH(p, parts)
+      x[j][p] = load_partial<V>(a + j * lda + p * lanes, std::min(lanes, n - p * lanes));
+  EACH(j, n) {
+    const auto row = [&](int k) { return x[k][j / lanes][j % lanes]; };
+    const T pivot = row(j);
     const SmithDivisor<T> divisor(pivot, Tie::real);
     if (is_zero(pivot) && info == 0) info = j + 1;
 #pragma GCC unroll 4
-    for (int p = j / Square::lanes; p < Square::parts; ++p) {
-      const auto done = x.before(j + 1, p);
+    for (int p = j / lanes; p < parts; ++p) {
+      const auto done = qel::detail::first_lanes<T, lanes>(j + 1 - p * lanes);
       V below = select(done, V{}, x[j][p]);
       if (!is_zero(pivot)) below = divisor.quotient(below);
       x[j][p] = select(done, x[j][p], below);
 #pragma GCC unroll 8
       for (int k = j + 1; k < n; ++k)
-        x[k][p] = select(done, x[k][p], add_product<true>(x[k][p], splat<V>(-x(j, k)), below));
+        x[k][p] = select(done, x[k][p], add_product<true>(x[k][p], splat<V>(-row(k)), below));
     }
   }
-  x.store_to(a, lda);
+  EACH(j, n)
+    EACH(p, parts) store_partial(a + j * lda + p * lanes, x[j][p], n - p * lanes);
 }
 
 // A = P * L * U * Q with the largest element that is left as pivot, the last one in the order of

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <array>
 
-#include "lapack/small_square.hpp"
+#include "lapack/common.hpp"
 
 namespace qel::lapack {
 
@@ -192,82 +192,57 @@ template <class Rounding, class T>
   return 0;
 }
 
-// The same for a small order.
-template <class Rounding, int n, class T>
-int64_t invert_small(T* a, int64_t lda, const int64_t* ipiv) {
-  using Square = SmallSquare<T, n>;
-  using V = typename Square::V;
-  constexpr int lanes = Square::lanes, parts = Square::parts;
-  if (const int64_t info = zero_pivot(n, a, lda)) return info;
-  Square x(a, lda);
-#pragma GCC unroll 10
-  for (int j = 0; j < n; ++j) {
-    const V inverse = splat<V>(Rounding::reciprocal(a[j * (lda + 1)]));
-#pragma GCC unroll 10
-    for (int k = 0; k < j; ++k) {
-      const V factor = splat<V>(x(k, j));
-#pragma GCC unroll 4
-      for (int p = 0; p <= k / lanes; ++p)
-        x[j][p] = select(x.before(k, p), Rounding::add(x[j][p], factor, x[k][p]),
-                         select(x.before(k + 1, p), Rounding::product(factor, x[k][p]), x[j][p]));
+// Column j of inv(U), from the columns of it before. Row k ends in register `last`.
+template <class Rounding, class T, int rows, int parts>
+inline void invert_upper(int64_t j, const T* a, int64_t lda, Vec<T> (&x)[rows][parts]) {
+  using V = Vec<T>;
+  constexpr int64_t lanes = V::lanes;
+  const auto before = [](int64_t row, int part) {
+    return first_rows<T, parts * lanes>(row - part * lanes);
+  };
+  V sum[parts] = {};
+  EACH(last, parts)
+    for (int64_t k = last * lanes; k < std::min(j, (last + 1) * lanes); ++k) {
+      const V factor = splat<V>(a[j * lda + k]);
+      EACH(p, last) sum[p] = Rounding::add(sum[p], factor, x[k][p]);
+      sum[last] = select(before(k, last), Rounding::add(sum[last], factor, x[k][last]),
+                         select(before(k + 1, last), Rounding::product(factor, x[k][last]), V{}));
     }
-    EACH(p, parts)
-      x[j][p] = select(x.before(j, p), Rounding::negated_product(x[j][p], inverse),
-                       select(x.before(j + 1, p), inverse, V{}));
-  }
-#pragma GCC unroll 10
-  for (int j = n - 2; j >= 0; --j)
-#pragma GCC unroll 10
-    for (int k = j + 1; k < n; ++k)
-      EACH(p, parts) x[j][p] = Rounding::subtract(x[j][p], splat<V>(a[j * lda + k]), x[k][p]);
-  x.store_to(a, lda);
-  exchange_columns(n, a, lda, ipiv);
-  return 0;
+  const V inverse = splat<V>(Rounding::reciprocal(a[j * (lda + 1)]));
+  EACH(p, parts)
+    x[j][p] = select(before(j, p), Rounding::negated_product(sum[p], inverse),
+                     select(before(j + 1, p), inverse, V{}));
 }
 
-// The same where four registers hold a column. The inverse grows beside A, in whole registers: so
-// no column has to wait for parts of the one before. Rows without an element repeat one that has.
-template <class Rounding, class T>
-[[gnu::flatten]] int64_t invert_beside(int64_t n, T* a, int64_t lda, const int64_t* ipiv) {
+// Column j of inv(U) * inv(L), from the columns of it behind.
+template <class Rounding, class T, int rows, int parts>
+inline void multiply_by_inverse(int64_t j, int64_t n, T* a, int64_t lda, Vec<T> (&x)[rows][parts]) {
   using V = Vec<T>;
-  constexpr int lanes = V::lanes, parts = 4, most = parts * lanes;
-  const auto before = [](int64_t row, int part) { return first_rows<T, most>(row - part * lanes); };
+  V sum[parts];
+  EACH(p, parts) sum[p] = x[j][p];
+  for (int64_t k = j + 1; k < n; ++k)
+    EACH(p, parts) sum[p] = Rounding::subtract(sum[p], splat<V>(a[j * lda + k]), x[k][p]);
+  EACH(p, parts) {
+    x[j][p] = sum[p];
+    const int64_t first = p * V::lanes;
+    if (first < n) store_partial(a + j * lda + first, sum[p], n - first);
+  }
+}
+
+// The same where a few registers hold a column: four, or as many as a fixed order takes. The
+// inverse grows beside A, in whole registers: so no column has to wait for parts of the one before.
+template <class Rounding, class Order, class T>
+[[gnu::flatten]] int64_t invert_beside(Order n, T* a, int64_t lda, const int64_t* ipiv) {
+  constexpr int fixed = constant_size<Order>, lanes = Vec<T>::lanes,
+                parts = fixed > 0 ? (fixed + lanes - 1) / lanes : 4;
   if (const int64_t info = zero_pivot(n, a, lda)) return info;
-  V x[most][parts];
-  std::fill_n(x[0], n * parts, V{});
-  // inv(U): a column that is ready joins all behind it.
-  for (int64_t k = 0; k < n; ++k)
-    with_constant<0, parts - 1>(k / lanes, [&]<int last>(Constant<last>) {
-      const V inverse = splat<V>(Rounding::reciprocal(a[k * (lda + 1)]));
-      const auto above = before(k, last), begun = before(k + 1, last);
-      V ready[last + 1];
-      std::fill(x[k] + last + 1, x[k] + parts, inverse);
-#pragma GCC unroll 4
-      for (int p = 0; p <= last; ++p) {
-        ready[p] = Rounding::negated_product(x[k][p], inverse);
-        x[k][p] = ready[p] = p < last ? ready[p] : select(above, ready[p], inverse);
-      }
-      for (int64_t j = k + 1; j < n; ++j) {
-        const V factor = splat<V>(a[j * lda + k]);
-#pragma GCC unroll 4
-        for (int p = 0; p <= last; ++p) {
-          const V sum = Rounding::add(x[j][p], factor, ready[p]);
-          x[j][p] = p < last ? sum
-                             : select(above, sum,
-                                      select(begun, Rounding::product(factor, ready[p]), V{}));
-        }
-      }
-    });
-  // inv(U) * inv(L), from the right.
-  for (int64_t j = n - 1; j >= 0; --j) {
-    V sum[parts];
-    EACH(p, parts) sum[p] = select(before(j + 1 < n ? j + 1 : most, p), x[j][p], V{});
-    for (int64_t k = j + 1; k < n; ++k)
-      EACH(p, parts) sum[p] = Rounding::subtract(sum[p], splat<V>(a[j * lda + k]), x[k][p]);
-    EACH(p, parts) {
-      x[j][p] = sum[p];
-      if (p * lanes < n) store_partial(a + j * lda + p * lanes, sum[p], n - p * lanes);
-    }
+  Vec<T> x[parts * lanes][parts];
+  if constexpr (fixed > 0) {
+    EACH(j, fixed) invert_upper<Rounding>(j, a, lda, x);
+    EACH(j, fixed) multiply_by_inverse<Rounding>(fixed - 1 - j, n, a, lda, x);
+  } else {
+    for (int64_t j = 0; j < n; ++j) invert_upper<Rounding>(j, a, lda, x);
+    for (int64_t j = n; j-- > 0;) multiply_by_inverse<Rounding>(j, n, a, lda, x);
   }
   exchange_columns(n, a, lda, ipiv);
   return 0;

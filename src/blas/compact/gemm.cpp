@@ -36,25 +36,23 @@ struct EightTerms {
 // backwards, and scale X in place of Y. With both factors transposed it is Y in the eights after
 // all: for float in all terms, for double in the last four.
 template <class E, class R>
-void gemm(int64_t groups, int64_t m, int64_t n, int64_t k, R factor, View<E> x, int32_t op_x,
-          View<E> y, int32_t op_y, const Multiple<E>& start, View<E> c) {
+void gemm(const Product<E>& p, R factor, Op op_x, Op op_y, const Multiple<E>& start) {
   const E alpha = splat<E>(factor), unit = one<E>();
   if constexpr (sizeof(E) == 32) {
     if (is_one(factor))
-      multiply(groups, m, n, k, c, x, y, UnscaledTerm<E>{}, start);
+      p.add(UnscaledTerm<E>{}, start);
     else
-      multiply(groups, m, n, k, c, x, y, OneTerm<E>{alpha}, start);
+      p.add(OneTerm<E>{alpha}, start);
   } else {
-    const int64_t eights = k & -8, rest = k - eights;
+    const int64_t eights = p.k & -8, rest = p.k - eights;
     const bool both = is_transposed(op_x) && is_transposed(op_y);
+    const Product<E> turned = p.turned();
     if (both && std::same_as<R, float>)
-      multiply(groups, m, n, eights, c, x, y, EightTerms<E>{alpha, unit, alpha}, start);
+      p.with_terms(0, eights).add(EightTerms<E>{alpha, unit, alpha}, start);
     else
-      multiply(groups, n, m, eights, c.turned(), y.turned(), x.turned(),
-               both ? EightTerms<E>{alpha, alpha, unit} : EightTerms<E>{alpha, unit, alpha}, start);
-    if (rest)
-      multiply(groups, n, m, rest, c.turned(), y.turned().cols_back(k), x.turned().rows_back(k),
-               OneTerm<E>{alpha});
+      turned.with_terms(0, eights).add(
+          both ? EightTerms<E>{alpha, alpha, unit} : EightTerms<E>{alpha, unit, alpha}, start);
+    if (rest) turned.backwards().with_terms(0, rest).add(OneTerm<E>{alpha});
   }
 }
 

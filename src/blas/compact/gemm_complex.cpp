@@ -64,19 +64,17 @@ struct TwoTerms {
 };
 
 template <Conjugate which, class E>
-void add_pairs(int64_t groups, int64_t m, int64_t n, int64_t k, E alpha, View<E> c, View<E> x,
-               View<E> y, const Multiple<E>& start) {
-  const int64_t even = k & -2;
-  multiply(groups, m, n, even, c, x, y, TwoTerms<which, E>{alpha}, start);
-  if (k > even)
-    multiply(groups, m, n, 1, c, x.from(0, even), y.from(even, 0), FusedTerm<which, E>{alpha});
+void add_pairs(const Product<E>& p, E alpha, const Multiple<E>& start) {
+  const int64_t even = p.k & -2;
+  p.with_terms(0, even).add(TwoTerms<which, E>{alpha}, start);
+  if (p.k > even) p.with_terms(even, 1).add(FusedTerm<which, E>{alpha});
 }
 
 // Every ways-th term goes to a sum of its own; the last terms follow singly.
 template <int ways, class Step, class LastStep, class E>
-void add_split(int64_t groups, int64_t m, int64_t n, int64_t k, View<E> c, View<E> x, View<E> y,
-               const Step& step, const LastStep& last, const Multiple<E>& start) {
-  const int64_t whole = k / ways;
+void add_split(const Product<E>& p, const Step& step, const LastStep& last,
+               const Multiple<E>& start) {
+  const int64_t whole = p.k / ways;
   Scratch<E, 1, ways, most_groups> scratch;
   const View<E> sums = scratch.view();
   const auto add_sums = [&](E(&t)[1][1], int64_t group) {
@@ -87,49 +85,45 @@ void add_split(int64_t groups, int64_t m, int64_t n, int64_t k, View<E> c, View<
     else
       t[0][0] = t[0][0] + (pair(0) + pair(1));
   };
-  for (int64_t j = 0; j < n; ++j)
-    for (int64_t i = 0; i < m; ++i) {
-      const View<E> row = x.from(i, 0), column = y.from(0, j), element = c.from(i, j);
+  for (int64_t j = 0; j < p.n; ++j)
+    for (int64_t i = 0; i < p.m; ++i) {
+      const View<E> row = p.x.from(i, 0), column = p.y.from(0, j), element = p.c.from(i, j);
       for (int q = 0; q < ways; ++q)
-        tile<1, 1>(groups, sums.from(0, q), row.from(0, q).spaced(1, ways),
+        tile<1, 1>(p.groups, sums.from(0, q), row.from(0, q).spaced(1, ways),
                    column.from(q, 0).spaced(ways, 1), whole, step, Zeros{});
-      tile<1, 1>(groups, element, row, column, 0, step, start, add_sums);
-      tile<1, 1>(groups, element, row.from(0, whole * ways), column.from(whole * ways, 0), k % ways,
-                 last);
+      tile<1, 1>(p.groups, element, row, column, 0, step, start, add_sums);
+      tile<1, 1>(p.groups, element, row.from(0, whole * ways), column.from(whole * ways, 0),
+                 p.k % ways, last);
     }
 }
 
 template <class E, class T>
-void gemm(int64_t groups, int64_t m, int64_t n, int64_t k, T factor, View<E> x, int32_t op_x,
-          View<E> y, int32_t op_y, const Multiple<E>& start, View<E> c) {
+void gemm(const Product<E>& p, T factor, Op op_x, Op op_y, const Multiple<E>& start) {
   const E alpha = splat_lanes<E>(factor);
-  const bool conj_x = op_x == conjugate_transposed, conj_y = op_y == conjugate_transposed;
+  const bool conj_x = is_conjugated(op_x), conj_y = is_conjugated(op_y);
   if constexpr (sizeof(Part<E>) == 32) {
-    const auto add = [&]<Conjugate which>() {
-      multiply(groups, m, n, k, c, x, y, FusedTerm<which, E>{alpha}, start);
-    };
-    if (conj_x && conj_y) return add.template operator()<Conjugate::both>();
-    if (conj_x && op_y == transposed) return add.template operator()<Conjugate::x_apart>();
-    if (conj_x) return add.template operator()<Conjugate::x>();
-    if (conj_y) return add.template operator()<Conjugate::y>();
-    add.template operator()<Conjugate::none>();
+    const auto add = [&](auto which) { p.add(FusedTerm<which, E>{alpha}, start); };
+    if (conj_x && conj_y) return add(Constant<Conjugate::both>{});
+    if (conj_x && op_y == Op::transpose) return add(Constant<Conjugate::x_apart>{});
+    if (conj_x) return add(Constant<Conjugate::x>{});
+    if (conj_y) return add(Constant<Conjugate::y>{});
+    add(Constant<Conjugate::none>{});
   } else {
     if (conj_x && conj_y) {
       const PlainTerm<Conjugate::both, E> step{alpha};
-      return add_split<4>(groups, m, n, k, c, x, y, step, step, start);
+      return add_split<4>(p, step, step, start);
     }
     if (is_transposed(op_x) && !is_transposed(op_y)) {
-      const auto add = [&]<Conjugate which>() {
+      const auto add = [&](auto which) {
         using Step = std::conditional_t<std::same_as<T, ComplexFloat>, FusedTerm<which, E>,
                                         PlainTerm<which, E>>;
-        add_split<2>(groups, m, n, k, c, x, y, Step{alpha}, PlainTerm<which, E>{alpha}, start);
+        add_split<2>(p, Step{alpha}, PlainTerm<which, E>{alpha}, start);
       };
-      return conj_x ? add.template operator()<Conjugate::x>()
-                    : add.template operator()<Conjugate::none>();
+      return conj_x ? add(Constant<Conjugate::x>{}) : add(Constant<Conjugate::none>{});
     }
-    if (conj_x) return add_pairs<Conjugate::x>(groups, m, n, k, alpha, c, x, y, start);
-    if (conj_y) return add_pairs<Conjugate::y>(groups, m, n, k, alpha, c, x, y, start);
-    add_pairs<Conjugate::none>(groups, m, n, k, alpha, c, x, y, start);
+    if (conj_x) return add_pairs<Conjugate::x>(p, alpha, start);
+    if (conj_y) return add_pairs<Conjugate::y>(p, alpha, start);
+    add_pairs<Conjugate::none>(p, alpha, start);
   }
 }
 

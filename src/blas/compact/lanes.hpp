@@ -11,8 +11,6 @@
 
 namespace qel::compact {
 
-enum Layout : int32_t { row_major = 101, column_major = 102 };
-
 // Matrices in a group; 0 for an unknown format.
 template <class T>
 int64_t width(int32_t format) {

@@ -1,6 +1,7 @@
 // Batches of matrices from the caller's arrays into compact storage and back.
 
 #include "blas/compact/lanes.hpp"
+#include "blas/compact/options.hpp"
 #include "kernel_api/compact.hpp"
 #include "simd/transpose.hpp"
 

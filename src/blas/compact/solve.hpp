@@ -15,15 +15,23 @@ inline constexpr int solve_cols_most = is_large<E, Rule> ? 6
                                        : is_single<E>    ? 1
                                                          : 4;
 
-// Solves for the H unknowns from `first` on: b(u, s) is unknown u of system s, a(u, k) its factor
-// for the source k. The rule is a step that subtracts x * y, and has the last word on an unknown
-// whose sources are subtracted: finish(t, i, group), with i counted from `first`. Inlined into the
-// loops around it, a tile would run out of registers.
+// Triangular systems of the same shape in each of some groups: b(u, s) is unknown u of system s,
+// a(u, k) its factor for the source k.
+template <class E>
+struct Systems {
+  int64_t groups, count;
+  View<E> a, b;
+};
+
+// Solves for the H unknowns from `first` on. The rule is a step that subtracts x * y, and has the
+// last word on an unknown whose sources are subtracted: finish(t, i, group), with i counted from
+// `first`. Inlined into the loops around it, a tile would run out of registers.
 template <int H, class Rule, class E, class Start = AsStored>
-[[gnu::noinline]] void solve_rows(int64_t groups, int64_t first, int64_t systems, View<E> a,
-                                  View<E> b, const Rule& rule, const Start& start = {}) {
+[[gnu::noinline]] void solve_rows(const Systems<E>& systems, int64_t first, const Rule& rule,
+                                  const Start& start = {}) {
+  const auto& [groups, count, a, b] = systems;
   const View<E> triangle = a.from(first, first);
-  in_runs<solve_cols_most<E, Rule>>(systems, [&](auto w, int64_t s) {
+  in_runs<solve_cols_most<E, Rule>>(count, [&](auto w, int64_t s) {
     tile<H, w>(groups, b.from(first, s), a.from(first, 0), b.from(0, s), first, rule, start,
                [&](auto& t, int64_t group) {
                  for_each_of<H, 1>([&](int i, int) {
@@ -43,12 +51,10 @@ template <int H, class Rule, class E, class Start = AsStored>
 
 // The same for any number of unknowns beside a finished block.
 template <class Rule, class E>
-void solve_panel(int64_t groups, int64_t first, int64_t count, int64_t systems, View<E> a,
-                 View<E> b, const Rule& rule) {
-  if (systems < 1) return;
-  in_blocks<solve_rows_most<E, Rule>>(count, [&](auto h, int64_t i) {
-    solve_rows<h>(groups, first + i, systems, a, b, rule.from(i));
-  });
+void solve_panel(const Systems<E>& systems, int64_t first, int64_t count, const Rule& rule) {
+  if (systems.count < 1) return;
+  in_blocks<solve_rows_most<E, Rule>>(
+      count, [&](auto h, int64_t i) { solve_rows<h>(systems, first + i, rule.from(i)); });
 }
 
 }  // namespace qel::compact

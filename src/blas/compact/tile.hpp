@@ -93,7 +93,7 @@ struct Nothing {
   void operator()(T&, int64_t) const {}
 };
 // The depth of tiles that only finish their elements, which then have all registers.
-using NoTerms = std::integral_constant<int64_t, 0>;
+using NoTerms = Constant<int64_t{0}>;
 
 // A factor that is loaded once, not again for each product.
 template <class E>
@@ -146,9 +146,11 @@ template <int H, int W, Shape shape = Shape::full, class Step, class E, class De
   }
 }
 
+// C += X * Y with k terms for every one of m x n elements. Inlined into the loops around it, a tile
+// would run out of registers.
 template <class Step, class E, class Start = AsStored>
-void multiply(int64_t groups, int64_t m, int64_t n, int64_t k, View<E> c, View<E> x, View<E> y,
-              const Step& step, const Start& start = {}) {
+[[gnu::noinline]] void multiply(int64_t groups, int64_t m, int64_t n, int64_t k, View<E> c,
+                                View<E> x, View<E> y, const Step& step, const Start& start = {}) {
   in_runs<tile_cols<E, Step>>(n, [&](auto w, int64_t j) {
     in_runs<tile_rows<E, Step>>(m, [&](auto h, int64_t i) {
       tile<h, w>(groups, c.from(i, j), x.from(i, 0), y.from(0, j), k, step, start);

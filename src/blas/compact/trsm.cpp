@@ -1,4 +1,4 @@
-#include "blas/compact/gemm.hpp"
+#include "blas/compact/options.hpp"
 #include "blas/compact/solve.hpp"
 #include "kernel_api/compact.hpp"
 
@@ -106,8 +106,9 @@ struct ComplexRule {
 // Forward substitution for n unknowns of all systems; b(u, s) starts as its multiple. Sources count
 // from the first one on, or from the nearest one back.
 template <class E, class Rule>
-void solve(int64_t groups, int64_t n, int64_t systems, View<E> a, View<E> b, const Rule& rule,
-           bool nearest_first, const Multiple<E>& start) {
+void substitute(const Systems<E>& systems, int64_t n, const Rule& rule, bool nearest_first,
+                const Multiple<E>& start) {
+  const auto& [groups, count, a, b] = systems;
   const auto prepare = [&](int count, int64_t first) {
     for (int64_t group = 0; group < groups; ++group)
       for (int i = 0; i < count; ++i)
@@ -119,12 +120,12 @@ void solve(int64_t groups, int64_t n, int64_t systems, View<E> a, View<E> b, con
   if (!nearest_first)
     return in_blocks<solve_rows_most<E, Rule>>(n, [&](auto h, int64_t first) {
       prepare(h, first);
-      solve_rows<h>(groups, first, systems, a, b, rule, start);
+      solve_rows<h>(systems, first, rule, start);
     });
   if constexpr (terms<Rule> == 1)
     for (int64_t u = 0; u < n; ++u) {
       prepare(1, u);
-      in_runs<is_single<E> ? 1 : 4>(systems, [&](auto w, int64_t s) {
+      in_runs<is_single<E> ? 1 : 4>(count, [&](auto w, int64_t s) {
         tile<1, w>(groups, b.from(u, s), a.from(u, u - 1).spaced(1, -1),
                    b.from(u - 1, s).spaced(-1, 1), u, rule, start,
                    [&](auto& t, int64_t group) { rule.finish(t[0], 0, group); });
@@ -132,58 +133,81 @@ void solve(int64_t groups, int64_t n, int64_t systems, View<E> a, View<E> b, con
     }
 }
 
+struct Options {
+  Side side;
+  Uplo uplo;
+  Op op;
+  Diag diag;
+};
+
+// Which rule rounds, and for which of the systems.
+template <class E, class T>
+void solve(const Options& options, int64_t n, const Systems<E>& systems, T alpha) {
+  const auto [side, uplo, op, diag] = options;
+  const bool right = side == Side::right, right_as_stored = right && op == Op::none;
+  const bool nearest_first = right_as_stored && uplo == Uplo::lower;
+  const bool upper_right = right_as_stored && uplo == Uplo::upper;
+  const Diagonal diagonal = diag == Diag::unit ? Diagonal::unit
+                            : right            ? Diagonal::multiply
+                                               : Diagonal::divide;
+  Scratch<E, 4, 2, most_groups> scratch;
+  const View<E> pivots = scratch.view();
+  const auto solve_with = [&](const auto& rule, int64_t first, int64_t count) {
+    substitute(Systems<E>{systems.groups, count, systems.a, systems.b.from(0, first)}, n, rule,
+               nearest_first, Multiple<E>(alpha));
+  };
+  if constexpr (Complex<T>) {
+    if (is_conjugated(op))
+      solve_with(ComplexRule<E, true>{pivots, diagonal, upper_right}, 0, systems.count);
+    else
+      solve_with(ComplexRule<E, false>{pivots, diagonal, upper_right}, 0, systems.count);
+  } else if constexpr (sizeof(E) == 32) {
+    if (upper_right)
+      solve_with(RealSumRule<E>{{pivots, diagonal}}, 0, systems.count);
+    else
+      solve_with(RealRule<E>{pivots, diagonal}, 0, systems.count);
+  } else if (diagonal == Diagonal::divide) {  // narrow lanes do so in an odd last column only
+    const int64_t pairs = systems.count & -2;
+    solve_with(RealRule<E>{pivots, Diagonal::multiply}, 0, pairs);
+    solve_with(RealRule<E>{pivots, Diagonal::divide}, pairs, systems.count - pairs);
+  } else {
+    solve_with(RealRule<E>{pivots, diagonal}, 0, systems.count);
+  }
+}
+
+template <class E>
+void clear(int64_t groups, int64_t m, int64_t n, View<E> b) {
+  for (int64_t group = 0; group < groups; ++group)
+    for (int64_t j = 0; j < n; ++j)
+      for (int64_t i = 0; i < m; ++i) b.set(i, j, E{}, group);
+}
+
+// An operation or a diagonal of any other code asks for nothing, but for zeros.
 template <class T>
-void solve_batch(int32_t layout, int32_t side, int32_t uplo, int32_t op, int32_t diag, int64_t m,
-                 int64_t n, T alpha, const Real<T>* a, int64_t lda, Real<T>* b, int64_t ldb,
-                 int32_t format, int64_t matrices) {
-  const bool row = layout == row_major, right = side != 141 + row, lower = uplo == 122 - row,
-             trans = op != as_stored,
-             known = op >= as_stored && op <= conjugate_transposed && (diag == 131 || diag == 132);
-  if (row) std::swap(m, n);  // the same memory, column by column: the transposed problem
-  if (m < 1 || n < 1 || (!known && !is_zero(alpha))) return;
+void solve_batch(int32_t layout, int32_t side, int32_t uplo, int32_t transa, int32_t diag,
+                 int64_t m, int64_t n, T alpha, const Real<T>* a, int64_t lda, Real<T>* b,
+                 int64_t ldb, int32_t format, int64_t matrices) {
+  if (layout == row_major) std::swap(m, n);
+  const auto op = decode_op(transa);
+  const auto diagonal = decode_diag(diag);
+  const bool overwrite = is_zero(alpha), known = op && diagonal;
+  if (m < 1 || n < 1 || (!known && !overwrite)) return;
+  const Options options{decode_side(side, layout), decode_uplo(uplo, layout), op.value_or(Op::none),
+                        diagonal.value_or(Diag::unit)};
 
   // Every case is forward substitution from the left, with the matrices turned or read backwards.
+  const bool right = options.side == Side::right, turn = is_transposed(options.op) != right,
+             backwards = (options.uplo == Uplo::lower) == turn;
   const int64_t order = right ? n : m, systems = right ? m : n;
-  const bool turn = trans != right, backward = lower == turn;
-  const bool nearest_first = right && lower && !trans, upper_right = right && !lower && !trans;
-  const Diagonal diagonal = diag == 132 ? Diagonal::unit
-                            : right     ? Diagonal::multiply
-                                        : Diagonal::divide;
   const int64_t w = std::max<int64_t>(width<T>(format), 1);
   const Batch<T> triangle = read_only<T>(a, lda, order, w), unknowns{b, ldb, n, w};
   const auto work = [&]<class E>(E, int64_t group, int64_t lane, int64_t groups) {
     View<E> x = unknowns.template view<E>(group, lane), l = triangle.template view<E>(group, lane);
+    if (overwrite) return clear(groups, m, n, x);
     if (right) x = x.turned();
     if (turn) l = l.turned();
-    if (backward) l = l.rows_back(order).cols_back(order), x = x.rows_back(order);
-    if (is_zero(alpha)) {
-      for (int64_t g = 0; g < groups; ++g)
-        for (int64_t j = 0; j < systems; ++j)
-          for (int64_t i = 0; i < order; ++i) x.set(i, j, E{}, g);
-      return;
-    }
-    Scratch<E, 4, 2, most_groups> scratch;
-    const View<E> pivots = scratch.view();
-    const auto solve_with = [&](const auto& rule, int64_t first, int64_t count) {
-      solve(groups, order, count, l, x.from(0, first), rule, nearest_first, Multiple<E>(alpha));
-    };
-    if constexpr (Complex<T>) {
-      if (op == conjugate_transposed)
-        solve_with(ComplexRule<E, true>{pivots, diagonal, upper_right}, 0, systems);
-      else
-        solve_with(ComplexRule<E, false>{pivots, diagonal, upper_right}, 0, systems);
-    } else if constexpr (sizeof(E) == 32) {
-      if (upper_right)
-        solve_with(RealSumRule<E>{{pivots, diagonal}}, 0, systems);
-      else
-        solve_with(RealRule<E>{pivots, diagonal}, 0, systems);
-    } else if (diagonal == Diagonal::divide) {  // narrow lanes do so in an odd last column only
-      const int64_t pairs = systems & -2;
-      solve_with(RealRule<E>{pivots, Diagonal::multiply}, 0, pairs);
-      solve_with(RealRule<E>{pivots, Diagonal::divide}, pairs, systems - pairs);
-    } else {
-      solve_with(RealRule<E>{pivots, diagonal}, 0, systems);
-    }
+    if (backwards) l = l.rows_back(order).cols_back(order), x = x.rows_back(order);
+    solve(options, order, Systems<E>{groups, systems, l, x}, alpha);
   };
   for_each_run<T>(w, matrices / w, triangle.bytes() + unknowns.bytes(), work);
 }

@@ -34,7 +34,7 @@ void cholesky(int64_t groups, int64_t n, View<E> f) {
     const View<E> corner = f.from(k, k);
     if (k) tile<h, h, Shape::upper>(groups, corner, turned.from(k, 0), f.from(0, k), k, rule);
     tile<h, h, Shape::upper>(groups, corner, corner, corner, NoTerms{}, rule, AsStored{}, factor);
-    solve_panel(groups, k, h, n - k - h, turned, f.from(0, k + h), rule);
+    solve_panel(Systems<E>{groups, n - k - h, turned, f.from(0, k + h)}, k, h, rule);
   });
 }
 
@@ -120,7 +120,7 @@ void cholesky(int64_t groups, int64_t n, View<E> f) {
       f.set(j, j, {root, Part<E>{}}, group);
       reciprocals.set(0, 0, Rounding::reciprocal(root), group);
     }
-    solve_panel(groups, j, 1, n - j - 1, f.turned(), f.from(0, j + 1),
+    solve_panel(Systems<E>{groups, n - j - 1, f.turned(), f.from(0, j + 1)}, j, 1,
                 PivotRule<E, Rounding>{reciprocals});
   }
 }
@@ -128,9 +128,9 @@ void cholesky(int64_t groups, int64_t n, View<E> f) {
 // ---- the batch ----
 
 template <class T>
-void factor(int32_t layout, int32_t uplo, int64_t n, Real<T>* a, int64_t lda, int64_t* info,
+void factor(int32_t layout, Uplo uplo, int64_t n, Real<T>* a, int64_t lda, int64_t* info,
             int32_t format, int64_t matrices) {
-  const bool upper = uplo == 121;
+  const bool upper = uplo == Uplo::upper;
   const auto work = [&]<class E>(View<E> view, int64_t, int64_t, int64_t groups, bool native) {
     const View<E> f = upper ? view : view.turned();
     if constexpr (!Complex<T>)
@@ -154,6 +154,6 @@ void factor(int32_t layout, int32_t uplo, int64_t n, Real<T>* a, int64_t lda, in
   QEL_EXPORT void qel_lapack_ps_avx2_##p##potrf_compact_ps(                                \
       const int32_t* layout, const int32_t* uplo, const int64_t* n, Real<T>* a,            \
       const int64_t* lda, int64_t* info, const int32_t* format, const int64_t* matrices) { \
-    factor<T>(*layout, *uplo, *n, a, *lda, info, *format, *matrices);                      \
+    factor<T>(*layout, decode_uplo(*uplo), *n, a, *lda, info, *format, *matrices);         \
   }
 QEL_FOR_SDCZ(CHOLESKY)

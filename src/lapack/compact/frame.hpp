@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "blas/compact/options.hpp"
 #include "blas/compact/products.hpp"
 #include "core_api/processor.hpp"
 

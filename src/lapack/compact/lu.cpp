@@ -33,8 +33,8 @@ void lu(int64_t groups, int64_t m, int64_t n, View<E> a) {
     const View<E> corner = a.from(k, k);
     if (k) multiply(groups, h, h, k, corner, a.from(k, 0), a.from(0, k), upper);
     tile<h, h>(groups, corner, corner, corner, NoTerms{}, upper, AsStored{}, factor);
-    solve_panel(groups, k, h, n - k - h, a, a.from(0, k + h), upper);
-    solve_panel(groups, k, h, m - k - h, turned, turned.from(0, k + h),
+    solve_panel(Systems<E>{groups, n - k - h, a, a.from(0, k + h)}, k, h, upper);
+    solve_panel(Systems<E>{groups, m - k - h, turned, turned.from(0, k + h)}, k, h,
                 PivotRule<E, Rounding>{reciprocals});
   });
 }
