@@ -8,7 +8,7 @@
 #include "base/complex.hpp"
 #include "core/threads.hpp"
 #include "core_api/sparse.hpp"
-#include "sparse/handle.hpp"
+#include "sparse/shared/handle.hpp"
 
 namespace qel::sparse {
 

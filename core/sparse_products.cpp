@@ -3,7 +3,7 @@
 #include "core_api/sparse_products.hpp"
 
 #include "core/sparse.hpp"
-#include "sparse/handles/build.hpp"
+#include "sparse/shared/build.hpp"
 
 using namespace qel;
 using namespace qel::sparse;

@@ -3,8 +3,8 @@
 // op(A) written out, for whoever reads it often enough.
 
 #include "core/sparse.hpp"
-#include "sparse/handles/convert.hpp"
-#include "sparse/products/cases.hpp"
+#include "sparse/shared/cases.hpp"
+#include "sparse/shared/convert.hpp"
 
 namespace qel::sparse {
 

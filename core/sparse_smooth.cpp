@@ -3,9 +3,9 @@
 #include "core/sparse.hpp"
 #include "core_api/lapack.hpp"
 #include "kernel_api/sparse_smoothers.hpp"
-#include "sparse/handles/convert.hpp"
-#include "sparse/solves/diagonal.hpp"
-#include "sparse/solves/sides.hpp"
+#include "sparse/shared/convert.hpp"
+#include "sparse/shared/diagonal.hpp"
+#include "sparse/shared/sides.hpp"
 
 using namespace qel;
 using namespace qel::sparse;

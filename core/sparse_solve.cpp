@@ -188,7 +188,7 @@ SparseStatus solve_columns(const System<T, Int>& system, MatrixLayout layout, co
                    ldb, strip.data, width);
     for (int64_t i = 0; i < n && count < width; ++i)  // idle lanes: some column once more
       std::fill_n(strip.data + i * width + count, width - count, strip.data[i * width]);
-    const spblas::Dense<T> s{strip.data, width, 1};
+    const Dense<T> s{strip.data, width, 1};
     SolveColumns<T, Int>{system, width, {s.at, width, 1}, s, block.data}();
     copy_matrix<T>('R', trans, n, count, T{1}, strip.data, width, x + j * (by_columns ? ldx : 1),
                    ldx);

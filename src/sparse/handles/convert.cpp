@@ -1,4 +1,4 @@
-#include "sparse/handles/convert.hpp"
+#include "sparse/shared/convert.hpp"
 
 #include "kernel_api/sparse_handles.hpp"
 

@@ -1,7 +1,7 @@
 // Handles over the caller's arrays, copies, and matrices in other forms.
 
 #include "kernel_api/sparse_handles.hpp"
-#include "sparse/handles/convert.hpp"
+#include "sparse/shared/convert.hpp"
 
 using namespace qel::sparse;
 

@@ -2,7 +2,7 @@
 
 #include "core_api/sparse.hpp"
 #include "kernel_api/sparse_handles.hpp"
-#include "sparse/handles/convert.hpp"
+#include "sparse/shared/convert.hpp"
 
 using namespace qel::sparse;
 

@@ -3,7 +3,7 @@
 #include "base/export.hpp"
 #include "kernel_api/sparse_mv.hpp"
 #include "sparse/products/block_rows.hpp"
-#include "sparse/products/cases.hpp"
+#include "sparse/shared/cases.hpp"
 
 namespace qel::sparse {
 namespace {

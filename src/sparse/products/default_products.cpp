@@ -2,7 +2,7 @@
 
 #include "kernel_api/sparse_mv.hpp"
 #include "sparse/orders.hpp"
-#include "sparse/products/cases.hpp"
+#include "sparse/shared/cases.hpp"
 #include "spblas/walks.hpp"
 
 namespace qel::sparse {

@@ -2,9 +2,9 @@
 
 #include <array>
 
-#include "sparse/handle.hpp"
 #include "sparse/orders.hpp"
 #include "sparse/products/slices.hpp"
+#include "sparse/shared/handle.hpp"
 #include "sparse/widened.hpp"
 
 namespace qel::sparse {

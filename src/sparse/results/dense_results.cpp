@@ -3,8 +3,9 @@
 
 #include "blas/rows.hpp"
 #include "blas/scale.hpp"
-#include "sparse/handles/build.hpp"
 #include "sparse/orders.hpp"
+#include "sparse/results/result_rows.hpp"
+#include "sparse/shared/build.hpp"
 #include "sparse/widened.hpp"
 #include "spblas/dense.hpp"
 #include "spblas/rows.hpp"

@@ -1,7 +1,8 @@
 // Products of handles with a sparse result.
 
 #include "kernel_api/sparse_products.hpp"
-#include "sparse/handles/build.hpp"
+#include "sparse/results/result_rows.hpp"
+#include "sparse/shared/build.hpp"
 
 using namespace qel::sparse;
 

@@ -7,40 +7,10 @@
 #include <limits>
 #include <utility>
 
-#include "base/compressed.hpp"
 #include "sparse/results/block_product.hpp"
+#include "sparse/shared/factors.hpp"
 
 namespace qel::sparse {
-
-// ---- factors ----
-
-// Rows whose entries are `scale` elements each, one or a block. One that ends before it begins is
-// empty.
-template <class T, class Int>
-struct Entries {
-  Csr<T, Int> csr;
-  int64_t scale = 1;
-  Row<T, Int> operator[](int64_t r) const {
-    const Row<T, Int> row = csr[r];
-    return {csr.value + (row.column - csr.column) * scale, row.column,
-            std::max<int64_t>(row.count, 0)};
-  }
-};
-
-template <class Int>
-inline constexpr Int zero = 0;
-
-// A matrix whose columns and positions count from `base`.
-template <class T, class Int>
-struct Factor {
-  Int base;
-  const T* value;
-  const Int *column, *start, *end;
-  // Its rows, asked for by numbers that count from `named`, as the columns of another factor do.
-  Entries<T, Int> rows(Int named, int64_t scale) const {
-    return {{value - base * scale, column - base, start - named, end - named, &zero<Int>}, scale};
-  }
-};
 
 // The part of each row that lies at or behind column `own`; their columns ascend. `passed` has how
 // many entries lie before it, and goes on from there: rows of a result come in ascending order.
@@ -125,14 +95,6 @@ std::pair<Blocks<T>, Blocks<T>> triple_blocks(int64_t size, bool a_by_columns, b
 }
 
 // ---- rows of a result ----
-
-template <class T, class Int>
-struct Result {
-  Int base;
-  T* value;
-  Int* column;
-  const Int* start;
-};
 
 // Rows of C from the row that left(r) gives and the rows that its columns name in right(r). `place`
 // is negative before and -1 after. Where the structure stands only values are written, anew. False

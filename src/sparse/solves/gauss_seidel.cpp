@@ -5,7 +5,7 @@
 #include "core_api/memory.hpp"
 #include "kernel_api/sparse_smoothers.hpp"
 #include "sparse/orders.hpp"
-#include "sparse/solves/diagonal.hpp"
+#include "sparse/shared/diagonal.hpp"
 
 using namespace qel;
 using namespace qel::sparse;

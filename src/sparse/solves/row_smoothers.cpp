@@ -2,7 +2,8 @@
 // row waits for the one before it.
 
 #include "kernel_api/sparse_smoothers.hpp"
-#include "sparse/solves/sides.hpp"
+#include "sparse/orders.hpp"
+#include "sparse/shared/sides.hpp"
 #include "sparse/widened.hpp"
 
 using namespace qel;

@@ -2,8 +2,8 @@
 
 #include "core_api/lapack.hpp"
 #include "kernel_api/sparse_solves.hpp"
-#include "sparse/handle.hpp"
-#include "sparse/solves/unknown.hpp"
+#include "sparse/shared/handle.hpp"
+#include "sparse/shared/unknown.hpp"
 #include "spblas/bsr/solve.hpp"
 
 using namespace qel;

@@ -7,8 +7,8 @@
 
 #include "core_api/threads.hpp"
 #include "kernel_api/sparse_products.hpp"
-#include "sparse/handles/convert.hpp"
-#include "sparse/results/result_rows.hpp"
+#include "sparse/shared/convert.hpp"
+#include "sparse/shared/factors.hpp"
 
 namespace qel::sparse {
 
