@@ -2,23 +2,17 @@
 
 #include "core/sparse_columns.hpp"
 #include "core/sparse_system.hpp"
-#include "kernel_api/sparse_solves.hpp"
 #include "kernel_api/trans.hpp"
 
 using namespace qel;
 using namespace qel::sparse;
 
-#define FOR_KERNELS(M, w, Int, p, T)                              \
-  M(int32_t, bsr_ntl_sv_ker, w, p, QEL_SPARSE_BSR_SV_ROW(T, Int)) \
-  M(int32_t, bsr_ntu_sv_ker, w, p, QEL_SPARSE_BSR_SV_ROW(T, Int)) \
-  M(int32_t, bsr_ntd_sv_ker, w, p, QEL_SPARSE_BSR_SV_DIAGONAL(T, Int))
-QEL_SPARSE_KERNELS
-
 namespace {
 
 // One right-hand side.
 template <class T, class Int>
-struct Solve : System<T, Int>, Kernels<T, Int> {
+struct Solve : System<T, Int> {
+  using K = Kernels<T, Int>;
   using Base = System<T, Int>;
   using Base::alpha, Base::conjugated, Base::m, Base::rows, Base::shape, Base::values;
 
@@ -35,8 +29,8 @@ struct Solve : System<T, Int>, Kernels<T, Int> {
     if (shape.diagonal)
       shape.blocks ? divide_blocks(factor, b, x) : divide(factor, b, x);
     else if (shape.blocks)
-      shape.upper ? solve_blocks(this->bsr_ntu_sv_ker, m.row_end.data, factor, b, x)
-                  : solve_blocks(this->bsr_ntl_sv_ker, m.row_begin.data, factor, b, x);
+      shape.upper ? solve_blocks(K::bsr_ntu_sv_ker, m.row_end.data, factor, b, x)
+                  : solve_blocks(K::bsr_ntl_sv_ker, m.row_begin.data, factor, b, x);
     else if (shape.upper)
       shape.unit ? solve_entries<true, true>(factor, b, x)
                  : solve_entries<true, false>(factor, b, x);
@@ -114,7 +108,7 @@ struct Solve : System<T, Int>, Kernels<T, Int> {
     }
     const char trans = m.col_major_blocks != shape.turned ? 'N' : 'T';
     for (Int r = 0; r < m.rows; ++r)
-      this->bsr_ntd_sv_ker(trans, r, m.block_size, factor, nullptr, b, x, &rows.diagonal);
+      K::bsr_ntd_sv_ker(trans, r, m.block_size, factor, nullptr, b, x, &rows.diagonal);
   }
 };
 

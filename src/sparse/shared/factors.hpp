@@ -38,7 +38,7 @@ struct Factor {
 template <class T, class Int>
 struct Result {
   Int base;
-  T* value;
+  T* value;  // null: columns alone
   Int* column;
   const Int* start;
 };
