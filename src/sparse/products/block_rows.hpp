@@ -16,6 +16,17 @@ namespace qel::sparse {
 
 using spblas::Block, spblas::Bsr, spblas::conj_if, spblas::for_rows_of, spblas::Strip;
 
+// What a call asks for: y := beta * y + alpha * op(A) * x, of the rows of blocks from `first` to
+// `last`.
+template <class T>
+struct Update {
+  int64_t first, last;
+  T alpha;
+  const T* x;
+  T beta;
+  T* y;
+};
+
 // Lanes of a register are added in this order: first those that lie gap[0] apart, then gap[1],
 // gap[2].
 struct Gaps {
@@ -150,10 +161,10 @@ template <class T, int regs, class V>
   return add_lanes<whole_row<T>>(w);
 }
 
-// y := beta * y + alpha * A * x. Lines along a sum keep their lanes through the whole row.
+// Lines along a sum keep their lanes through the whole row.
 template <bool by_columns, class T, class Size>
-[[gnu::noinline]] void multiply_general(const Bsr<T>& a, int64_t first, int64_t last, Size b,
-                                        T alpha, const T* x, T beta, T* y) {
+[[gnu::noinline]] void multiply_general(const Bsr<T>& a, Size b, const Update<T>& update) {
+  const auto [first, last, alpha, x, beta, y] = update;
   using S = Strip<T, Size>;
   using V = typename S::V;
   constexpr int L = V::lanes, regs = constant_size<Size> ? S::regs : 1;
