@@ -25,15 +25,16 @@ namespace {
 template <class T, bool by_rows>
 void multiply_vector(JitGemmHandle<T>* h, const T* a, const T* x, T* y) {
   const int64_t m = h->m, k = h->k, down = by_rows ? h->lda : 1, across = by_rows ? 1 : h->lda;
-  const auto multiply_rows = [&]<int count>(int64_t i) {
+  const auto multiply_rows = [&](auto rows, int64_t i) {
+    constexpr int count = rows;
     T sum[count]{};
     for (int64_t l = 0; l < k; ++l)
       EACH(r, count) sum[r] = add_product<true>(sum[r], a[(i + r) * down + l * across], x[l]);
     for (int r = 0; r < count; ++r) y[i + r] = sum[r];
   };
   int64_t i = 0;
-  for (; i + 4 <= m; i += 4) multiply_rows.template operator()<4>(i);
-  for (; i < m; ++i) multiply_rows.template operator()<1>(i);
+  for (; i + 4 <= m; i += 4) multiply_rows(Constant<4>{}, i);
+  for (; i < m; ++i) multiply_rows(Constant<1>{}, i);
 }
 
 // No machine code is made: the kernel entry is the routine that the caller passes for the purpose,

@@ -208,7 +208,7 @@ void multiply_blocks(int64_t first, int64_t last, int64_t n, const BlockMatrix<T
         multiply(each, Dense<T>{y + i * b * c_row, c_row, c_column});
       }
     };
-    const auto with = [&]<bool contiguous>() {
+    const auto with = [&](auto contiguous) {
       if (by_columns)
         rows(1, ldx, 1, ldy, [&](const auto& each, const Dense<T>& c) {
           multiply_by_columns<contiguous>(b, n, ends, each, c);
@@ -218,7 +218,7 @@ void multiply_blocks(int64_t first, int64_t last, int64_t n, const BlockMatrix<T
           multiply_by_rows<!contiguous>(b, n, ends, each, c);
         });
     };
-    a.by_columns ? with.template operator()<true>() : with.template operator()<false>();
+    a.by_columns ? with(Constant<true>{}) : with(Constant<false>{});
   };
   if (a.size == 8) return run(Constant<8>{});
   if (a.size > 4 || a.size == 1) return run(a.size);

@@ -17,11 +17,11 @@ template <class T, class Int, class Fill>
 void with_cells(const Result<T, Int>& to, bool stands,
                 const std::pair<Blocks<T>, Blocks<T>>& blocks, const Fill& fill) {
   const auto pass = [&](const auto& inner, const auto& outer) {
-    stands ? fill(std::true_type{}, inner, outer) : fill(std::false_type{}, inner, outer);
+    stands ? fill(Constant<true>{}, inner, outer) : fill(Constant<false>{}, inner, outer);
   };
   const auto& [inner, outer] = blocks;
   if (!to.value)
-    fill(std::false_type{}, Nothing{}, Nothing{});
+    fill(Constant<false>{}, Nothing{}, Nothing{});
   else if (inner.scale == 1)
     pass(Elements<T, false>{}, Elements<T, false>{});
   else
