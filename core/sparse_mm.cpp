@@ -1,5 +1,8 @@
 // Products of a sparse matrix behind a handle with a dense matrix. How the threads share the rows
 // shows in no result where op(A) is there by rows, and elsewhere as in products with a vector.
+//
+// An export calls multiply(), Product finds rows of op(A) or writes them out, and the threads call
+// the kernels dense_products.cpp and block_mm.hpp of src/sparse/products for some rows at a time.
 
 #include "core/sparse_rows.hpp"
 

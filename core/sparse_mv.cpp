@@ -1,5 +1,8 @@
 // Products of a sparse matrix behind a handle with a vector. The number of threads shows in the
 // result only where lines of the matrix add to y at any place.
+//
+// An export calls multiply(), Product::run() picks a road by what is at hand of op(A), and the
+// threads call the kernels of src/sparse/products for some rows at a time.
 
 #include "core/sparse_rows.hpp"
 

@@ -1,4 +1,7 @@
 // Sums of sparse matrices behind handles, and their symmetric products with a dense result.
+//
+// Sums are built row by row, as sparse/shared/build.hpp tells, with the kernels of
+// src/sparse/results/sums.cpp; dense results with those of dense_results.cpp.
 
 #include "core_api/sparse_products.hpp"
 

@@ -1,4 +1,7 @@
 // Smoothers with a sparse matrix behind a handle, on one thread: a row waits for the one before it.
+//
+// An export checks its case and calls Smoother, which has the kernels of src/sparse/solves do the
+// step, or sweeps over the rows itself.
 
 #include "core/sparse.hpp"
 #include "core_api/lapack.hpp"

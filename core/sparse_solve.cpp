@@ -1,4 +1,8 @@
 // Triangular solves with a sparse matrix behind a handle, row by row on one thread.
+//
+// An export calls solve(), which finds the plan or makes one (sparse_system.hpp); Solve goes
+// through the rows, with the kernels of src/sparse/solves/row_solves.cpp where they are blocks.
+// Several right-hand sides go through sparse_columns.hpp.
 
 #include "core/sparse_columns.hpp"
 #include "core/sparse_system.hpp"

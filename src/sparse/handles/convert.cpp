@@ -1,3 +1,5 @@
+// Handles for matrices in other forms, which shared/convert.hpp makes.
+
 #include "sparse/shared/convert.hpp"
 
 #include "kernel_api/sparse_handles.hpp"

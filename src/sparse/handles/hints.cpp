@@ -1,4 +1,6 @@
 // What a caller is going to do with a matrix, and what is prepared for it.
+//
+// optimize() calls the core library for each hint: core/sparse_*.cpp have the plans.
 
 #include "core_api/sparse.hpp"
 #include "kernel_api/sparse_handles.hpp"

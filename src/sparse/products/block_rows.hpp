@@ -10,23 +10,13 @@
 #include <limits>
 
 #include "sparse/orders.hpp"
+#include "sparse/products/update.hpp"
 #include "sparse/widened.hpp"
 #include "spblas/bsr/bsr.hpp"
 
 namespace qel::sparse {
 
 using spblas::Block, spblas::Bsr, spblas::conj_if, spblas::for_rows_of, spblas::Strip;
-
-// What a call asks for: y := beta * y + alpha * op(A) * x, of the rows of blocks from `first` to
-// `last`.
-template <class T>
-struct Update {
-  int64_t first, last;
-  T alpha;
-  const T* x;
-  T beta;
-  T* y;
-};
 
 // Lanes of a register are added in this order: first those that lie gap[0] apart, then gap[1],
 // gap[2].

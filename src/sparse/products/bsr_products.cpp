@@ -1,4 +1,7 @@
 // Products with one vector for matrices of small dense blocks behind a handle.
+//
+// The descriptor picks a case (shared/cases.hpp), block_use() says which blocks take part in it,
+// and block_rows.hpp has the loops.
 
 #include "base/export.hpp"
 #include "kernel_api/sparse_mv.hpp"

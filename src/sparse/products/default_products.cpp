@@ -1,7 +1,10 @@
 // Products with a matrix as its descriptor tells it, a range of stored rows at a time.
+//
+// The descriptor picks a case (shared/cases.hpp), and its walk one of the loops below.
 
 #include "kernel_api/sparse_mv.hpp"
 #include "sparse/orders.hpp"
+#include "sparse/products/update.hpp"
 #include "sparse/shared/cases.hpp"
 #include "sparse/widened.hpp"
 #include "spblas/walks.hpp"
@@ -110,8 +113,10 @@ inline void with_part(const Case& c, int base, const Work& work) {
 
 // y(r) := alpha * (the row's sum) + beta * y(r)
 template <bool conjugated, class T, class Int, class Part>
-[[gnu::noinline]] void gather_rows(int64_t first, int64_t last, const Csr<T, Int>& a, T alpha,
-                                   T beta, const T* x, T* y, bool unit, int base, Part part) {
+[[gnu::noinline]] void gather_rows(const Csr<T, Int>& a, int base, bool unit, Part part,
+                                   const Update<T>& update) {
+  const auto [first, last, alpha, begin, beta, y] = update;
+  const T* const x = begin - base;
   for_rows(first, last, alpha, beta, y, [&](int64_t r) {
     const T sum = default_row_sum<conjugated>(a[r], x, part(r));
     return unit ? sum + x[r + base] : sum;
@@ -178,8 +183,8 @@ template <bool conjugated, bool mirror_conjugated, bool unit, class T, class Int
 
 // y(r) := alpha * value * x(r) + beta * y(r) for the first entry on the diagonal
 template <bool conjugated, class T, class Int>
-void multiply_diagonal(int64_t first, int64_t last, const Csr<T, Int>& a, int base, T alpha, T beta,
-                       const T* x, T* y) {
+void multiply_diagonal(const Csr<T, Int>& a, int base, const Update<T>& update) {
+  const auto [first, last, alpha, x, beta, y] = update;
   const bool overwrite = is_zero(beta);
   for (int64_t r = first; r < last; ++r) {
     const Row<T, Int> row = a[r];
@@ -206,15 +211,14 @@ void multiply_diagonal(int64_t first, int64_t last, const Csr<T, Int>& a, int ba
 }
 
 template <bool conjugated, class T, class Int>
-void multiply(const Case& c, int64_t first, int64_t last, int base, const Csr<T, Int>& a, T alpha,
-              T beta, const T* x, T* y) {
+void multiply(const Case& c, const Csr<T, Int>& a, int base, const Update<T>& update) {
+  const auto [first, last, alpha, x, beta, y] = update;
   switch (c.walk) {
     case Walk::none:
       return;
     case Walk::gather:
-      return with_part<Int>(c, base, [&](auto part) {
-        gather_rows<conjugated>(first, last, a, alpha, beta, x - base, y, c.unit, base, part);
-      });
+      return with_part<Int>(
+          c, base, [&](auto part) { gather_rows<conjugated>(a, base, c.unit, part, update); });
     case Walk::scatter:
       return with_part<Int>(c, base, [&](auto part) {
         scatter_rows<conjugated>(first, last, a, x, y - base, c.unit, base, part);
@@ -233,35 +237,31 @@ void multiply(const Case& c, int64_t first, int64_t last, int base, const Csr<T,
     case Walk::identity:
       return for_rows<true>(first, last, alpha, beta, y, [=](int64_t r) { return x[r]; });
     case Walk::diagonal:
-      return multiply_diagonal<conjugated>(first, last, a, base, alpha, beta, x, y);
+      return multiply_diagonal<conjugated>(a, base, update);
   }
 }
 
-template <bool by_columns, class T, class Int>
-int32_t multiply(Int first, Int last, Int base, const Int* begin, const Int* end, const Int* index,
-                 const T* values, T alpha, T beta, const T* x, T* y, SparseOp operation,
-                 const SparseMatrixDescriptor* a) {
-  if (first >= last) return 0;
-  const Case c = case_of(*a, operation, by_columns);
-  if (c.walk == Walk::none) return 0;
-  const Csr<T, Int> rows{values, index, begin, end, &base};
+template <class T, class Int>
+int32_t multiply(const SparseMatrixDescriptor& matrix, SparseOp operation, bool by_columns,
+                 const Csr<T, Int>& a, int base, const Update<T>& update) {
+  if (update.first >= update.last) return 0;
+  const Case c = case_of(matrix, operation, by_columns);
   if (!std::same_as<T, double> && c.conjugated)
-    multiply<!std::same_as<T, double>>(c, first, last, base, rows, alpha, beta, x, y);
+    multiply<!std::same_as<T, double>>(c, a, base, update);
   else
-    multiply<false>(c, first, last, base, rows, alpha, beta, x, y);
+    multiply<false>(c, a, base, update);
   return 0;
 }
 
 }  // namespace
 }  // namespace qel::sparse
 
-#define PRODUCTS(w, Int, p, T)                                                                     \
-  QEL_EXPORT int32_t qel_sparse_##p##_csr_mv_def_ker_##w##_avx2(QEL_SPARSE_MV_DEFAULT(T, Int)) {   \
-    return qel::sparse::multiply<false>(first, last, base, begin, end, index, values, alpha, beta, \
-                                        x, y, operation, descriptor);                              \
-  }                                                                                                \
-  QEL_EXPORT int32_t qel_sparse_##p##_csc_mv_def_ker_##w##_avx2(QEL_SPARSE_MV_DEFAULT(T, Int)) {   \
-    return qel::sparse::multiply<true>(first, last, base, begin, end, index, values, alpha, beta,  \
-                                       x, y, operation, descriptor);                               \
+#define PRODUCT(format, by_columns, w, Int, p, T)                                  \
+  QEL_EXPORT int32_t qel_sparse_##p##_##format##_mv_def_ker_##w##_avx2(            \
+      QEL_SPARSE_MV_DEFAULT(T, Int)) {                                             \
+    return qel::sparse::multiply<T, Int>(*descriptor, operation, by_columns,       \
+                                         {values, index, begin, end, &base}, base, \
+                                         {first, last, alpha, x, beta, y});        \
   }
+#define PRODUCTS(...) PRODUCT(csr, false, __VA_ARGS__) PRODUCT(csc, true, __VA_ARGS__)
 QEL_SPARSE_SDCZ(PRODUCTS)

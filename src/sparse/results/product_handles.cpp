@@ -1,4 +1,8 @@
 // Products of handles with a sparse result.
+//
+// A front end checks its arguments, finds or makes the handle of the result and calls
+// multiply_handles() or multiply_symmetric(). shared/build.hpp then has all threads count and fill
+// rows, by the loops of result_rows.hpp.
 
 #include "kernel_api/sparse_products.hpp"
 #include "sparse/results/result_rows.hpp"
@@ -149,22 +153,20 @@ struct SymmetricProduct {
     return own.make(std::max<int64_t>(c.rows, inner), t.record->rows, inner, inner * area);
   }
   void count(Own& own, Int first, Int last, Int* size) const {
-    Int *const place = own.place.data, *const passed = own.passed.data;
+    const Memory<char, Int> memory{own.place.data, own.passed.data, own.column.data};
     if (b)
-      count_triple<Int>(first, last, place, passed, own.column.data, a.pattern(),
-                        a.template rows_of<char>(*b, nullptr), t.pattern(), size, Uncounted{});
+      count_triple<Int>(first, last, memory, a.pattern(), a.template rows_of<char>(*b, nullptr),
+                        t.pattern(), size, Uncounted{});
     else
-      count_upper<Int>(first, last, place, passed, a.pattern(), t.pattern(), size, Uncounted{});
+      count_upper<Int>(first, last, memory, a.pattern(), t.pattern(), size, Uncounted{});
   }
   [[gnu::flatten]] void fill(Own& own, Int first, Int last, const Result<T, Int>& to, bool stands) {
-    Int *const place = own.place.data, *const passed = own.passed.data;
+    const Memory<T, Int> memory{own.place.data, own.passed.data, own.column.data, own.value.data};
     const auto blocks =
         triple_blocks<T>(c.block_size, a.record->col_major_blocks, c.col_major_blocks);
     with_cells(to, stands, blocks, [&](auto stands, const auto& inner, const auto& outer) {
-      constexpr bool s = stands.value;
-      if (!(b ? multiply_triple<s>(first, last, place, passed, own.column.data, own.value.data, x,
-                                   y, z, to, inner, outer)
-              : multiply_upper<s>(first, last, place, passed, x, z, to, outer)))
+      if (!(b ? multiply_triple<stands.value>(first, last, memory, x, y, z, to, inner, outer)
+              : multiply_upper<stands.value>(first, last, memory, x, z, to, outer)))
         fits = false;
     });
   }

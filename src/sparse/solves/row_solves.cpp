@@ -1,4 +1,7 @@
 // Triangular solves, a row or a row of blocks in each call, and those with small dense triangles.
+//
+// Rows of single entries are solved by shared/unknown.hpp, triangles of blocks by
+// spblas/bsr/solve.hpp.
 
 #include "core_api/lapack.hpp"
 #include "kernel_api/sparse_solves.hpp"
