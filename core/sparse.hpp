@@ -6,9 +6,10 @@
 #include <initializer_list>
 
 #include "base/complex.hpp"
+#include "core/sparse_kernels.hpp"
 #include "core/threads.hpp"
 #include "core_api/sparse.hpp"
-#include "sparse/handle.hpp"
+#include "sparse/shared/handle.hpp"
 
 namespace qel::sparse {
 
@@ -97,24 +98,4 @@ QEL_SPARSE_SDCZ(DRIVER)
   QEL_EXPORT SparseStatus qel_sparse_optimize_##routine##_##w(SparseMatrixHandle<Int>* a, \
                                                               HintRecord* hint) {         \
     return optimize(a, hint);                                                             \
-  }
-
-// Binds the kernels that a driver calls and gathers them by name as Kernels<T, Int>. The driver
-// lists them in a macro FOR_KERNELS(M, w, Int, p, T): M(result, name, w, p, arguments...) for each.
-#define QEL_BIND_KERNEL(result, name, w, p, ...) \
-  QEL_KERNEL_FUNCTION(result, qel_sparse_##p##_##name##_##w##_avx2, __VA_ARGS__)
-#define QEL_BIND_KERNELS(w, Int, p, T) FOR_KERNELS(QEL_BIND_KERNEL, w, Int, p, T)
-#define QEL_KERNEL_MEMBER(result, name, w, p, ...) \
-  static constexpr auto name = kernel::qel_sparse_##p##_##name##_##w##_avx2;
-#define QEL_KERNEL_MEMBERS(w, Int, p, T)         \
-  template <>                                    \
-  struct Kernels<T, Int> {                       \
-    FOR_KERNELS(QEL_KERNEL_MEMBER, w, Int, p, T) \
-  };
-#define QEL_SPARSE_KERNELS            \
-  QEL_SPARSE_SDCZ(QEL_BIND_KERNELS)   \
-  namespace {                         \
-  template <class T, class Int>       \
-  struct Kernels;                     \
-  QEL_SPARSE_SDCZ(QEL_KERNEL_MEMBERS) \
   }

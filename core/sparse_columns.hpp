@@ -4,7 +4,7 @@
 // of the matrix serves them all.
 
 #include "core/sparse_system.hpp"
-#include "spblas/bsr/block.hpp"
+#include "sparse/shared/columns.hpp"
 
 namespace qel::sparse {
 
@@ -15,9 +15,9 @@ struct SolveColumns : System<T, Int> {
   using V = Vec<T>;
 
   int64_t count;  // a multiple of the lanes
-  spblas::Dense<const T> b;
-  spblas::Dense<T> x;  // may be b
-  T* block;            // for one row of blocks by columns, if whole ones divide
+  Dense<const T> b;
+  Dense<T> x;  // may be b
+  T* block;    // for one row of blocks by columns, if whole ones divide
 
   void operator()() const {
     if (shape.by_columns)
@@ -33,7 +33,7 @@ struct SolveColumns : System<T, Int> {
   // work(regs, j) for strips of the right-hand sides, `regs` registers from column j on.
   template <class Work>
   [[gnu::always_inline]] void for_strips(const Work& work) const {
-    spblas::for_strips<V::lanes>(
+    sparse::for_strips<V::lanes>(
         count, [&](auto regs, int64_t j, auto) __attribute__((always_inline)) { work(regs, j); });
   }
   [[gnu::always_inline]] static V subtracted(V left, V a, V other) {

@@ -1,18 +1,13 @@
 // Products of a sparse matrix behind a handle with a dense matrix. How the threads share the rows
 // shows in no result where op(A) is there by rows, and elsewhere as in products with a vector.
-
-#include "kernel_api/sparse_mm.hpp"
+//
+// An export calls multiply(), Product finds rows of op(A) or writes them out, and the threads call
+// the kernels dense_products.cpp and block_mm.hpp of src/sparse/products for some rows at a time.
 
 #include "core/sparse_rows.hpp"
 
 using namespace qel;
 using namespace qel::sparse;
-
-#define FOR_KERNELS(M, w, Int, p, T)                             \
-  M(int32_t, csr_ng_n_mm_c_ker, w, p, QEL_SPARSE_CSR_MM(T, Int)) \
-  M(int32_t, csr_ng_n_mm_f_ker, w, p, QEL_SPARSE_CSR_MM(T, Int)) \
-  M(int32_t, bsr_ng_n_mm_rows, w, p, QEL_SPARSE_BSR_MM(T, Int))
-QEL_SPARSE_KERNELS
 
 namespace {
 
@@ -48,7 +43,8 @@ SparseStatus optimize(SparseMatrixHandle<Int>* a, HintRecord* hint) {
 
 // C := alpha * op(A) * B + beta * C
 template <class T, class Int>
-struct Product : Kernels<T, Int> {
+struct Product {
+  using K = Kernels<T, Int>;
   SparseOp operation;
   const SparseMatrixDescriptor& matrix;
   const SparseMatrixHandle<Int>& a;
@@ -85,15 +81,14 @@ struct Product : Kernels<T, Int> {
       const int64_t i = k % pieces.count, j = k / pieces.count * some;
       const Int first = pieces[i], last = pieces[i + 1], n = std::min(some, columns - j);
       if (m.block_size > 1)
-        this->bsr_ng_n_mm_rows(first, last, m.rows, columns, m.block_size, m.col_major_blocks,
-                               begin, column, values, alpha, by_columns, b, ldb, beta, c, ldc,
-                               base);
+        K::bsr_ng_n_mm_rows(first, last, m.rows, columns, m.block_size, m.col_major_blocks, begin,
+                            column, values, alpha, by_columns, b, ldb, beta, c, ldc, base);
       else if (by_columns)
-        this->csr_ng_n_mm_f_ker(first, last, n, alpha, values, column, begin, begin + 1,
-                                b + j * ldb - base, ldb, c + j * ldc, ldc, beta, base);
+        K::csr_ng_n_mm_f_ker(first, last, n, alpha, values, column, begin, begin + 1,
+                             b + j * ldb - base, ldb, c + j * ldc, ldc, beta, base);
       else
-        this->csr_ng_n_mm_c_ker(first, last, columns, alpha, values, column, begin, begin + 1, b,
-                                ldb, c, ldc, beta, base);
+        K::csr_ng_n_mm_c_ker(first, last, columns, alpha, values, column, begin, begin + 1, b, ldb,
+                             c, ldc, beta, base);
     });
   }
   // Rows may reach for distant rows of B: the caches have to hold what lies between, of as many
@@ -153,8 +148,8 @@ SparseStatus multiply(SparseOp operation, const SparseMatrixDescriptor* descript
   if ((operation != SparseOp::none) != (a->format == csc)) std::swap(length, depth);
   if (columns < 1 || ldb < (by_columns ? depth : columns) || ldc < (by_columns ? length : columns))
     return SparseStatus::invalid_value;
-  const Product<T, Int> product{{}, operation, matrix, *a,   alpha, by_columns,
-                                b,  columns,   ldb,    beta, c,     ldc};
+  const Product<T, Int> product{operation, matrix, *a,   alpha, by_columns, b,
+                                columns,   ldb,    beta, c,     ldc};
   if (columns > 1 && product.multiply_rows()) return SparseStatus::success;
   return product.multiply_singly(length, depth);
 }

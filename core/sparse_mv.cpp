@@ -1,29 +1,13 @@
 // Products of a sparse matrix behind a handle with a vector. The number of threads shows in the
 // result only where lines of the matrix add to y at any place.
-
-#include "kernel_api/sparse_mv.hpp"
+//
+// An export calls multiply(), Product::run() picks a road by what is at hand of op(A), and the
+// threads call the kernels of src/sparse/products for some rows at a time.
 
 #include "core/sparse_rows.hpp"
 
 using namespace qel;
 using namespace qel::sparse;
-
-#define FOR_KERNELS(M, w, Int, p, T)                                    \
-  M(int32_t, csr_mv_def_ker, w, p, QEL_SPARSE_MV_DEFAULT(T, Int))       \
-  M(int32_t, csc_mv_def_ker, w, p, QEL_SPARSE_MV_DEFAULT(T, Int))       \
-  M(int32_t, bsr_mv_def_ker, w, p, QEL_SPARSE_BSR_MV_DEFAULT(T, Int))   \
-  M(void, bsr0ng_n_mv_ker, w, p, QEL_SPARSE_BSR_MV(T, Int))             \
-  M(void, bsr1ng_n_mv_ker, w, p, QEL_SPARSE_BSR_MV(T, Int))             \
-  M(void, csr_ng_n_mv_ker, w, p, QEL_SPARSE_MV_ROWS(T, Int))            \
-  M(void, csr_ng_n_mv_ker_beta, w, p, QEL_SPARSE_MV_ROWS(T, Int))       \
-  M(void, csr_ng_n_dotmv_ker, w, p, QEL_SPARSE_DOTMV_ROWS(T, Int))      \
-  M(void, csr_ng_n_dotmv_ker_beta, w, p, QEL_SPARSE_DOTMV_ROWS(T, Int)) \
-  M(void, csr_ng_n_mv_ker_b, w, p, QEL_SPARSE_MV_PATTERN(T, Int))       \
-  M(void, csr_ng_t_mv_ker, w, p, QEL_SPARSE_MV_TRANSPOSED(T, Int))      \
-  M(void, csr_mv_merge, w, p, QEL_SPARSE_MERGE(T, Int))                 \
-  M(void, xESB_SpMV_8, w, p, QEL_SPARSE_MV_SLICES(T, Int))              \
-  M(void, ESB_SpDOTMV_8, w, p, QEL_SPARSE_DOTMV_SLICES(T, Int))
-QEL_SPARSE_KERNELS
 
 namespace {
 
@@ -164,7 +148,8 @@ SparseStatus optimize(SparseMatrixHandle<Int>* a, HintRecord* hint) {
 
 // y := alpha * op(A) * x + beta * y and, where `dot` is given, the sum of x * y.
 template <class T, class Int>
-struct Product : Kernels<T, Int> {
+struct Product {
+  using K = Kernels<T, Int>;
   const SparseMatrixHandle<Int>& a;
   SparseOp operation;
   const SparseMatrixDescriptor& matrix;
@@ -220,11 +205,11 @@ struct Product : Kernels<T, Int> {
       T sum{}, *const to = y + first * height;
       if (first == last) return sum;
       if (dot)
-        this->ESB_SpDOTMV_8(first, last, rest, nullptr, values, column, begin, begin + 1, x, to,
-                            &sum, nullptr, alpha, beta);
+        K::ESB_SpDOTMV_8(first, last, rest, nullptr, values, column, begin, begin + 1, x, to, &sum,
+                         nullptr, alpha, beta);
       else
-        this->xESB_SpMV_8(first, last, rest, nullptr, values, column, begin, begin + 1, x, to,
-                          nullptr, alpha, beta);
+        K::xESB_SpMV_8(first, last, rest, nullptr, values, column, begin, begin + 1, x, to, nullptr,
+                       alpha, beta);
       return sum;
     });
   }
@@ -243,9 +228,9 @@ struct Product : Kernels<T, Int> {
           plain(first, last, base, beta, alpha, y + first, x - base, values, ptr, column);
       };
       if (is_zero(beta))
-        call(this->csr_ng_n_mv_ker, this->csr_ng_n_dotmv_ker);
+        call(K::csr_ng_n_mv_ker, K::csr_ng_n_dotmv_ker);
       else
-        call(this->csr_ng_n_mv_ker_beta, this->csr_ng_n_dotmv_ker_beta);
+        call(K::csr_ng_n_mv_ker_beta, K::csr_ng_n_dotmv_ker_beta);
       return sum;
     });
   }
@@ -256,7 +241,7 @@ struct Product : Kernels<T, Int> {
         kernel(first, last, m.block_size, m.index_base, beta, alpha, y, x, values_of(m),
                m.row_begin.data, m.col_index.data);
       };
-      m.col_major_blocks ? call(this->bsr1ng_n_mv_ker) : call(this->bsr0ng_n_mv_ker);
+      m.col_major_blocks ? call(K::bsr1ng_n_mv_ker) : call(K::bsr0ng_n_mv_ker);
       return dot_of(int64_t{first} * m.block_size, int64_t{last} * m.block_size);
     });
   }
@@ -265,8 +250,8 @@ struct Product : Kernels<T, Int> {
     return for_pieces<T>(pieces_of(m), [&](Int first, Int last) {
       const Int *const ptr = m.row_begin.data, *const column =
                                                    m.col_index.data + (ptr[first] - m.index_base);
-      this->csr_ng_n_mv_ker_b(first, last, m.index_base, beta, alpha, y, x - m.index_base, ptr,
-                              column);
+      K::csr_ng_n_mv_ker_b(first, last, m.index_base, beta, alpha, y, x - m.index_base, ptr,
+                           column);
       return dot_of(first, last);
     });
   }
@@ -274,8 +259,8 @@ struct Product : Kernels<T, Int> {
   T add_rows(const MatrixRecord<Int>& m) const {
     const Int* const ptr = m.row_begin.data;
     const int64_t from = int64_t{*ptr} - m.index_base;
-    this->csr_ng_t_mv_ker(m.rows, m.cols, m.index_base, beta, alpha, y, x, values_of(m) + from, ptr,
-                          m.col_index.data + from);
+    K::csr_ng_t_mv_ker(m.rows, m.cols, m.index_base, beta, alpha, y, x, values_of(m) + from, ptr,
+                       m.col_index.data + from);
     return dot_of(0, m.cols);
   }
 
@@ -297,9 +282,9 @@ struct Product : Kernels<T, Int> {
                of_blocks...);
       };
       if (blocks)
-        call(this->bsr_mv_def_ker, m.col_major_blocks, m.block_size);
+        call(K::bsr_mv_def_ker, m.col_major_blocks, m.block_size);
       else
-        csc != other ? call(this->csc_mv_def_ker) : call(this->csr_mv_def_ker);
+        csc != other ? call(K::csc_mv_def_ker) : call(K::csr_mv_def_ker);
     };
     if (!adds(csc != other))
       return done(for_pieces<T>(pieces, [&](Int first, Int last) {
@@ -318,7 +303,7 @@ struct Product : Kernels<T, Int> {
   T add_to_result(const MatrixRecord<Int>& m, int64_t length, const Lines& lines) const {
     std::fill_n(y, length, T{});
     lines(0, m.rows, y);
-    if (!(alpha == T{1})) this->csr_mv_merge(0, length, 0, 1, alpha, T{}, y, y);
+    if (!(alpha == T{1})) K::csr_mv_merge(0, length, 0, 1, alpha, T{}, y, y);
     return dot_of(0, length);
   }
 
@@ -356,8 +341,8 @@ struct Product : Kernels<T, Int> {
           for (int64_t i = 0; i < team; ++i) {
             const Span& at = parts[i].places;
             const int64_t from = std::max(first, at.from);
-            this->csr_mv_merge(0, std::min(last, at.to) - from, 0, 1, alpha, T{1},
-                               parts[i].sums.data + (from - at.from), y + from);
+            K::csr_mv_merge(0, std::min(last, at.to) - from, 0, 1, alpha, T{1},
+                            parts[i].sums.data + (from - at.from), y + from);
           }
           return dot_of(first, last);
         }));
@@ -376,7 +361,7 @@ SparseStatus multiply(SparseOp operation, const SparseMatrixDescriptor* descript
   const SparseStatus status = with_dot ? checked({csr, csc}) : checked({csr, csc, bsr});
   if (status != SparseStatus::success) return status;
   if (with_dot && a->matrix->rows != a->matrix->cols) return SparseStatus::invalid_value;
-  return Product<T, Int>{{}, *a, operation, matrix, alpha, x, beta, y, dot}.run();
+  return Product<T, Int>{*a, operation, matrix, alpha, x, beta, y, dot}.run();
 }
 
 }  // namespace

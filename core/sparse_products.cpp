@@ -1,23 +1,15 @@
 // Sums of sparse matrices behind handles, and their symmetric products with a dense result.
+//
+// Sums are built row by row, as sparse/shared/build.hpp tells, with the kernels of
+// src/sparse/results/sums.cpp; dense results with those of dense_results.cpp.
 
 #include "core_api/sparse_products.hpp"
 
 #include "core/sparse.hpp"
-#include "sparse/handles/build.hpp"
+#include "sparse/shared/build.hpp"
 
 using namespace qel;
 using namespace qel::sparse;
-
-#define FOR_KERNELS(M, w, Int, p, T)                                                           \
-  M(void, add_sorted_ker, w, p, QEL_ADD_SORTED(T, Int))                                        \
-  M(void, add_unsorted_ker, w, p, QEL_ADD_UNSORTED(T, Int))                                    \
-  M(void, csr__g_n_syrkd_alf_c_ker, w, p, QEL_SYRKD_N(T, Int), T alpha, T beta, T* c, Int ldc) \
-  M(void, csr__g_n_syrkd_alf_f_ker, w, p, QEL_SYRKD_N(T, Int), T alpha, T beta, T* c, Int ldc) \
-  M(void, csr__g_t_syrkd_alf_c_ker, w, p, QEL_SYRKD_T(T, Int), T alpha, T beta, T* c, Int ldc) \
-  M(void, csr__g_t_syrkd_alf_f_ker, w, p, QEL_SYRKD_T(T, Int), T alpha, T beta, T* c, Int ldc) \
-  M(void, csr__g_n_syprd_c_ker, w, p, QEL_SYPRD(T, Int))                                       \
-  M(void, csr__g_n_syprd_f_ker, w, p, QEL_SYPRD(T, Int))
-QEL_SPARSE_KERNELS
 
 namespace {
 
@@ -36,6 +28,48 @@ SparseStatus check_sum(SparseOp op, const SparseMatrixHandle<Int>* a,
   return lacks_values(*a) || lacks_values(*b) ? not_supported : success;
 }
 
+// The rows of C := alpha * A + B.
+template <class T, class Int>
+struct Sum {
+  const MatrixRecord<Int>&a, &b, &c;
+  const Entries<T, Int> x, y;
+  T alpha;
+  std::atomic<bool> sorted = true;  // all rows ascend
+  using Own = Scratch<T, Int>;
+
+  bool memory(Own& own) const { return own.make(c.cols, c.cols); }
+  void count(Own& own, Int first, Int last, Int* size) {
+    const auto ascends = [](const Row<T, Int>& row) {
+      const Int* const end = row.column + row.count;
+      return row.count < 2 || std::adjacent_find(row.column, end, std::greater_equal<>()) == end;
+    };
+    for (Int i = first; i < last; ++i) {
+      const Row<T, Int> left = x[i], right = y[i];
+      if (!ascends(left) || !ascends(right)) sorted = false;
+      for (int64_t k = 0; k < left.count; ++k) own.place.data[left.column[k] - a.index_base] = i;
+      int64_t count = left.count;
+      for (int64_t k = 0; k < right.count; ++k)
+        count += own.place.data[right.column[k] - b.index_base] != i;
+      size[i + 1] = count;
+    }
+  }
+  void fill(Own& own, Int first, Int last, const Result<T, Int>& to, bool) const {
+    const int64_t area = int64_t{c.block_size} * c.block_size;
+    for (Int i = first; i < last; ++i) {
+      const Row<T, Int> left = x[i], right = y[i];
+      const int64_t at = int64_t{to.start[i]} - to.base;
+      const auto call = [&](auto kernel, auto... marker) {
+        kernel(c.block_size, c.cols, a.index_base, b.index_base, c.index_base, a.col_major_blocks,
+               b.col_major_blocks, c.col_major_blocks, &a.row_begin.data[i], &a.ends()[i],
+               left.column, left.value, &b.row_begin.data[i], &b.ends()[i], right.column,
+               right.value, to.column + at, to.value + at * area, alpha, marker...);
+      };
+      using K = Kernels<T, Int>;
+      sorted ? call(K::add_sorted_ker) : call(K::add_unsorted_ker, own.passed.data);
+    }
+  }
+};
+
 template <class T, class Int>
 SparseStatus add(SparseOp op, const SparseMatrixHandle<Int>* a, T alpha,
                  const SparseMatrixHandle<Int>* b, SparseMatrixHandle<Int>** out) {
@@ -46,48 +80,14 @@ SparseStatus add(SparseOp op, const SparseMatrixHandle<Int>* a, T alpha,
   QEL_TRY(left.find(*a, (op != SparseOp::none) != csc, op == SparseOp::conjugate_transpose));
   QEL_TRY(right.find(*b, csc, false));
   const MatrixRecord<Int>&l = *left.record, &r = *right.record;
-  const int64_t area = int64_t{l.block_size} * l.block_size;
-  const Entries x = left.rows().rows(0, area), y = right.rows().rows(0, area);
 
   MatrixRecord<Int> c;
   c.rows = l.rows, c.cols = l.cols, c.block_size = l.block_size;
   c.index_base = l.index_base & r.index_base;
   c.col_major_blocks = l.col_major_blocks && r.col_major_blocks;
-  std::atomic<bool> sorted = true;
-  const auto ascends = [](const Row<T, Int>& row) {
-    return row.count < 2 || std::adjacent_find(row.column, row.column + row.count,
-                                               std::greater_equal<>()) == row.column + row.count;
-  };
-  using K = Kernels<T, Int>;
-  QEL_TRY((build<T, Int>(
-      SparseProductStage::whole, true, c, stored(l) + stored(r),
-      [&](auto& own) { return own.make(c.cols, c.cols); },
-      [&](auto& own, Int first, Int last, Int* size) {
-        for (Int i = first; i < last; ++i) {
-          const Row<T, Int> own_row = x[i], other = y[i];
-          if (!ascends(own_row) || !ascends(other)) sorted = false;
-          for (int64_t k = 0; k < own_row.count; ++k)
-            own.place.data[own_row.column[k] - l.index_base] = i;
-          int64_t count = std::max<int64_t>(own_row.count, 0);
-          for (int64_t k = 0; k < other.count; ++k)
-            count += own.place.data[other.column[k] - r.index_base] != i;
-          size[i + 1] = count;
-        }
-      },
-      [&](auto& own, Int first, Int last, const Result<T, Int>& to, bool, bool) {
-        for (Int i = first; i < last; ++i) {
-          const Row<T, Int> own_row = x[i], other = y[i];
-          const int64_t at = int64_t{to.start[i]} - to.base;
-          const auto call = [&](auto kernel, auto... marker) {
-            kernel(c.block_size, c.cols, l.index_base, r.index_base, c.index_base,
-                   l.col_major_blocks, r.col_major_blocks, c.col_major_blocks, &l.row_begin.data[i],
-                   &l.ends()[i], own_row.column, own_row.value, &r.row_begin.data[i], &r.ends()[i],
-                   other.column, other.value, to.column + at, to.value + at * area, alpha,
-                   marker...);
-          };
-          sorted ? call(K::add_sorted_ker) : call(K::add_unsorted_ker, own.passed.data);
-        }
-      })));
+  const int64_t area = int64_t{l.block_size} * l.block_size;
+  Sum<T, Int> sum{l, r, c, left.rows().rows(0, area), right.rows().rows(0, area), alpha};
+  QEL_TRY((build<T, Int>(SparseProductStage::whole, true, c, stored(l) + stored(r), sum)));
   std::unique_ptr<MatrixRecord<Int>> made(new (std::nothrow) MatrixRecord<Int>(std::move(c)));
   if (made) made->row_end = Array<Int>(made->row_begin.data + 1);
   SparseMatrixHandle<Int>* handle;
@@ -109,8 +109,6 @@ SparseStatus check(SparseOp op, const SparseMatrixHandle<Int>* a, const void* c,
   return lacks_values(*a) ? not_supported : success;
 }
 
-#define MATRIX(a) a.base, a.value, a.column, a.start, a.end
-
 template <class T, class Int>
 SparseStatus syrkd(SparseOp op, const SparseMatrixHandle<Int>* a, T alpha, T beta, T* c,
                    MatrixLayout layout, Int ldc) {
@@ -123,7 +121,7 @@ SparseStatus syrkd(SparseOp op, const SparseMatrixHandle<Int>* a, T alpha, T bet
   const Factor<T, Int> x = rows.rows();
   if (op != SparseOp::none) {  // adds anywhere in C: on one thread
     const auto call = [&](auto kernel) {
-      kernel(0, a->matrix->rows, n, MATRIX(x), alpha, beta, c, ldc);
+      kernel(0, a->matrix->rows, n, x.base, x.value, x.column, x.start, x.end, alpha, beta, c, ldc);
     };
     by_columns ? call(K::csr__g_t_syrkd_alf_f_ker) : call(K::csr__g_t_syrkd_alf_c_ker);
     return success;
@@ -135,7 +133,8 @@ SparseStatus syrkd(SparseOp op, const SparseMatrixHandle<Int>* a, T alpha, T bet
       [&](auto& own) { return own.make(0, turned.record->rows); },
       [&](auto& own, int64_t first, int64_t last) {
         const auto call = [&](auto kernel) {
-          kernel(first, last, n, MATRIX(x), MATRIX(t), own.passed.data, alpha, beta, c, ldc);
+          kernel(first, last, n, x.base, x.value, x.column, x.start, x.end, t.base, t.value,
+                 t.column, t.start, t.end, own.passed.data, alpha, beta, c, ldc);
         };
         by_columns ? call(K::csr__g_n_syrkd_alf_f_ker) : call(K::csr__g_n_syrkd_alf_c_ker);
       });
@@ -158,7 +157,8 @@ SparseStatus syprd(SparseOp op, const SparseMatrixHandle<Int>* a, const T* b, Ma
       [&, k = k](auto& own) { return own.make(0, 0, 0, k); },
       [&, n = n, k = k](auto& own, int64_t first, int64_t last) {
         const auto call = [&](auto kernel) {
-          kernel(first, last, n, k, MATRIX(x), b, ldb, alpha, beta, c, ldc, own.value.data);
+          kernel(first, last, n, k, x.base, x.value, x.column, x.start, x.end, b, ldb, alpha, beta,
+                 c, ldc, own.value.data);
         };
         layout == MatrixLayout::column_major ? call(K::csr__g_n_syprd_f_ker)
                                              : call(K::csr__g_n_syprd_c_ker);

@@ -3,8 +3,8 @@
 // op(A) written out, for whoever reads it often enough.
 
 #include "core/sparse.hpp"
-#include "sparse/handles/convert.hpp"
-#include "sparse/products/cases.hpp"
+#include "sparse/shared/cases.hpp"
+#include "sparse/shared/convert.hpp"
 
 namespace qel::sparse {
 
@@ -73,8 +73,8 @@ std::unique_ptr<MatrixRecord<Int>> written_out(const SparseMatrixHandle<Int>& a,
   if (m.block_size == 1) return elements_of<T>(m, c);
   if (c.part == Part::all || matrix.matrix_kind == SparseMatrixKind::block_triangular)
     return nullptr;
-  const auto single = reblocked<T>(m, 1, MatrixLayout::row_major);
-  return single ? elements_of<T>(*single, c) : nullptr;
+  const auto by_elements = reblocked<T>(m, 1, MatrixLayout::row_major);
+  return by_elements ? elements_of<T>(*by_elements, c) : nullptr;
 }
 
 }  // namespace qel::sparse

@@ -1,22 +1,16 @@
 // Smoothers with a sparse matrix behind a handle, on one thread: a row waits for the one before it.
+//
+// An export checks its case and calls Smoother, which has the kernels of src/sparse/solves do the
+// step, or sweeps over the rows itself.
 
 #include "core/sparse.hpp"
 #include "core_api/lapack.hpp"
-#include "kernel_api/sparse_smoothers.hpp"
-#include "sparse/handles/convert.hpp"
-#include "sparse/solves/diagonal.hpp"
-#include "sparse/solves/sides.hpp"
+#include "sparse/shared/convert.hpp"
+#include "sparse/shared/diagonal.hpp"
+#include "sparse/shared/sides.hpp"
 
 using namespace qel;
 using namespace qel::sparse;
-
-#define FOR_KERNELS(M, w, Int, p, T)                                               \
-  M(int32_t, csr__g_n_symgs_def, w, p, QEL_SPARSE_SYMGS_DEF(T, Int))               \
-  M(int32_t, csr__g_n_symgs_mv_def, w, p, QEL_SPARSE_SYMGS_MV_DEF(T, Int))         \
-  M(int32_t, csr_seq_fw_sor_def, w, p, QEL_SPARSE_SOR(T, Int))                     \
-  M(int32_t, bsr_ng_lu_smoother_lower_solve_def, w, p, QEL_SPARSE_LU_DOWN(T, Int)) \
-  M(int32_t, bsr_ng_lu_smoother_upper_solve_def, w, p, QEL_SPARSE_LU_UP(T, Int))
-QEL_SPARSE_KERNELS
 
 namespace {
 
@@ -124,7 +118,8 @@ SparseStatus optimize(SparseMatrixHandle<Int>* a, HintRecord* hint) {
 // ---- steps ----
 
 template <class T, class Int>
-struct Smoother : Kernels<T, Int> {
+struct Smoother {
+  using K = Kernels<T, Int>;
   const SparseMatrixHandle<Int>& a;
   const MatrixRecord<Int>& m = *a.matrix;
   const T* values = static_cast<const T*>(m.values.data);
@@ -153,16 +148,16 @@ struct Smoother : Kernels<T, Int> {
       return SparseStatus(kernel(m.rows, m.index_base, values, m.row_begin.data, m.ends(),
                                  m.col_index.data, alpha, b, x, result..., &matrix));
     };
-    return y ? call(this->csr__g_n_symgs_mv_def, y) : call(this->csr__g_n_symgs_def);
+    return y ? call(K::csr__g_n_symgs_mv_def, y) : call(K::csr__g_n_symgs_def);
   }
 
   SparseStatus sor(bool unit, T omega, T alpha, const T* b, T* x) const {
     const Crossings<Int> rows = crossings(m);
     for (int64_t r = 0; r < m.rows && !unit; ++r)
       if (rows[r].diagonal != Crossing::stored && rows.find_last(r) < 0) return invalid_value;
-    return SparseStatus(this->csr_seq_fw_sor_def(m.rows, nullptr, alpha, omega, unit, m.index_base,
-                                                 m.row_begin.data, m.ends(), m.col_index.data,
-                                                 values, x, b));
+    return SparseStatus(K::csr_seq_fw_sor_def(m.rows, nullptr, alpha, omega, unit, m.index_base,
+                                              m.row_begin.data, m.ends(), m.col_index.data, values,
+                                              x, b));
   }
 
  private:
@@ -194,9 +189,9 @@ struct Smoother : Kernels<T, Int> {
         status != success)
       return status;
     const T* const blocks = static_cast<const T*>(r.values.data);
-    this->bsr_ng_lu_smoother_lower_solve_def(0, r.rows, rows.inverses.data, r.block_size, nullptr,
-                                             blocks, r.row_begin.data, r.col_index.data, left, z);
-    return SparseStatus(this->bsr_ng_lu_smoother_upper_solve_def(
+    K::bsr_ng_lu_smoother_lower_solve_def(0, r.rows, rows.inverses.data, r.block_size, nullptr,
+                                          blocks, r.row_begin.data, r.col_index.data, left, z);
+    return SparseStatus(K::bsr_ng_lu_smoother_upper_solve_def(
         0, r.rows, r.rows, rows.inverses.data, r.block_size, nullptr, blocks, r.row_begin.data,
         r.col_index.data, z, x));
   }
@@ -229,7 +224,7 @@ SparseStatus symgs(SparseOp operation, const SparseMatrixDescriptor* descriptor,
   if ((!whole && !symmetrical) || matrix.diag == SparseDiag::unit ||
       operation > (whole ? SparseOp::none : SparseOp::transpose))
     return not_supported;
-  const Smoother<T, Int> smoother{{}, *a};
+  const Smoother<T, Int> smoother{*a};
   if (!whole) return smoother.symgs(matrix, alpha, b, x, y);
   status = smoother.lu(alpha, b, x);
   if (status != success || !y) return status;
@@ -244,7 +239,7 @@ SparseStatus lu_smoother(SparseOp operation, const SparseMatrixDescriptor* descr
                                         {SparseFormat::csr, SparseFormat::bsr}, matrix);
   if (status != success) return status;
   if (matrix != general || operation != SparseOp::none) return not_supported;
-  const Smoother<T, Int> smoother{{}, *a};
+  const Smoother<T, Int> smoother{*a};
   return smoother.lu(T{1}, b, x);
 }
 
@@ -259,7 +254,7 @@ SparseStatus sorv(uint32_t kind, const SparseMatrixDescriptor* descriptor,
   const bool whole = matrix == general || (matrix.matrix_kind == SparseMatrixKind::symmetric &&
                                            matrix.fill == SparseFill::full);
   if (kind != 110 || !whole) return not_supported;
-  const Smoother<T, Int> smoother{{}, *a};
+  const Smoother<T, Int> smoother{*a};
   return smoother.sor(matrix.diag == SparseDiag::unit, omega, alpha, b, x);
 }
 

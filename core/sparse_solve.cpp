@@ -1,24 +1,22 @@
 // Triangular solves with a sparse matrix behind a handle, row by row on one thread.
+//
+// An export calls solve(), which finds the plan or makes one (sparse_system.hpp); Solve goes
+// through the rows, with the kernels of src/sparse/solves/row_solves.cpp where they are blocks.
+// Several right-hand sides go through sparse_columns.hpp.
 
 #include "core/sparse_columns.hpp"
 #include "core/sparse_system.hpp"
-#include "kernel_api/sparse_solves.hpp"
 #include "kernel_api/trans.hpp"
 
 using namespace qel;
 using namespace qel::sparse;
 
-#define FOR_KERNELS(M, w, Int, p, T)                              \
-  M(int32_t, bsr_ntl_sv_ker, w, p, QEL_SPARSE_BSR_SV_ROW(T, Int)) \
-  M(int32_t, bsr_ntu_sv_ker, w, p, QEL_SPARSE_BSR_SV_ROW(T, Int)) \
-  M(int32_t, bsr_ntd_sv_ker, w, p, QEL_SPARSE_BSR_SV_DIAGONAL(T, Int))
-QEL_SPARSE_KERNELS
-
 namespace {
 
 // One right-hand side.
 template <class T, class Int>
-struct Solve : System<T, Int>, Kernels<T, Int> {
+struct Solve : System<T, Int> {
+  using K = Kernels<T, Int>;
   using Base = System<T, Int>;
   using Base::alpha, Base::conjugated, Base::m, Base::rows, Base::shape, Base::values;
 
@@ -35,8 +33,8 @@ struct Solve : System<T, Int>, Kernels<T, Int> {
     if (shape.diagonal)
       shape.blocks ? divide_blocks(factor, b, x) : divide(factor, b, x);
     else if (shape.blocks)
-      shape.upper ? solve_blocks(this->bsr_ntu_sv_ker, m.row_end.data, factor, b, x)
-                  : solve_blocks(this->bsr_ntl_sv_ker, m.row_begin.data, factor, b, x);
+      shape.upper ? solve_blocks(K::bsr_ntu_sv_ker, m.row_end.data, factor, b, x)
+                  : solve_blocks(K::bsr_ntl_sv_ker, m.row_begin.data, factor, b, x);
     else if (shape.upper)
       shape.unit ? solve_entries<true, true>(factor, b, x)
                  : solve_entries<true, false>(factor, b, x);
@@ -114,7 +112,7 @@ struct Solve : System<T, Int>, Kernels<T, Int> {
     }
     const char trans = m.col_major_blocks != shape.turned ? 'N' : 'T';
     for (Int r = 0; r < m.rows; ++r)
-      this->bsr_ntd_sv_ker(trans, r, m.block_size, factor, nullptr, b, x, &rows.diagonal);
+      K::bsr_ntd_sv_ker(trans, r, m.block_size, factor, nullptr, b, x, &rows.diagonal);
   }
 };
 
@@ -188,7 +186,7 @@ SparseStatus solve_columns(const System<T, Int>& system, MatrixLayout layout, co
                    ldb, strip.data, width);
     for (int64_t i = 0; i < n && count < width; ++i)  // idle lanes: some column once more
       std::fill_n(strip.data + i * width + count, width - count, strip.data[i * width]);
-    const spblas::Dense<T> s{strip.data, width, 1};
+    const Dense<T> s{strip.data, width, 1};
     SolveColumns<T, Int>{system, width, {s.at, width, 1}, s, block.data}();
     copy_matrix<T>('R', trans, n, count, T{1}, strip.data, width, x + j * (by_columns ? ldx : 1),
                    ldx);

@@ -4,9 +4,9 @@
 
 #include "core/sparse.hpp"
 #include "core_api/lapack.hpp"
-#include "sparse/handles/convert.hpp"
-#include "sparse/solves/diagonal.hpp"
-#include "sparse/solves/unknown.hpp"
+#include "sparse/shared/convert.hpp"
+#include "sparse/shared/diagonal.hpp"
+#include "sparse/shared/unknown.hpp"
 
 namespace qel::sparse {
 

@@ -38,25 +38,40 @@ constexpr size_t line_unit = 16;  // lines that lie in one cache line of a trans
 
 bool is_transposed(char letter) { return same_letter(letter, 'T') || same_letter(letter, 'C'); }
 
+// Elements of a line lie `stride` apart.
+template <class T>
+struct Operand {
+  T* at;
+  size_t ld, stride;
+};
+
 template <class T, class Copy>
-void copy(Copy sequential, char ordering, char trans, size_t rows, size_t cols, T alpha, const T* a,
-          size_t lda, size_t stridea, T* b, size_t ldb, size_t strideb) {
+void copy(Copy sequential, char ordering, char trans, size_t rows, size_t cols, T alpha,
+          Operand<const T> a, Operand<T> b) {
   const bool by_rows = same_letter(ordering, 'C') == is_transposed(trans);
-  const size_t step = is_transposed(trans) ? stridea : lda;
+  const size_t step = is_transposed(trans) ? a.stride : a.ld;
   share(by_rows ? rows : cols, line_unit, rows * cols * sizeof(T), [=](size_t at, size_t count) {
     sequential(ordering, trans, by_rows ? count : rows, by_rows ? cols : count, alpha,
-               a + at * step, lda, stridea, b + at * ldb, ldb, strideb);
+               a.at + at * step, a.ld, a.stride, b.at + at * b.ld, b.ld, b.stride);
   });
 }
 
+template <class T>
+struct Summand {
+  char trans;
+  T factor;
+  const T* at;
+  size_t ld;
+  const T* line(size_t i) const { return at + i * (is_transposed(trans) ? 1 : ld); }
+};
+
 template <class T, class Add>
-void add(Add sequential, char ordering, char transa, char transb, size_t rows, size_t cols, T alpha,
-         const T* a, size_t lda, T beta, const T* b, size_t ldb, T* c, size_t ldc) {
+void add(Add sequential, char ordering, size_t rows, size_t cols, Summand<T> a, Summand<T> b, T* c,
+         size_t ldc) {
   const bool by_rows = !same_letter(ordering, 'C');
-  const size_t stepa = is_transposed(transa) ? 1 : lda, stepb = is_transposed(transb) ? 1 : ldb;
   share(by_rows ? rows : cols, line_unit, rows * cols * sizeof(T), [=](size_t at, size_t count) {
-    sequential(ordering, transa, transb, by_rows ? count : rows, by_rows ? cols : count, alpha,
-               a + at * stepa, lda, beta, b + at * stepb, ldb, c + at * ldc, ldc);
+    sequential(ordering, a.trans, b.trans, by_rows ? count : rows, by_rows ? cols : count, a.factor,
+               a.line(at), a.ld, b.factor, b.line(at), b.ld, c + at * ldc, ldc);
   });
 }
 
@@ -107,52 +122,52 @@ void for_groups(size_t element, const size_t* rows, const size_t* cols, size_t g
 
 }  // namespace
 
-#define TRANS(p, T)                                                                               \
-  QEL_EXPORT void qel_trans_qel_##p##omatcopy2_par(QEL_OMATCOPY2(T)) {                            \
-    copy(kernel::qel_trans_avx2_qel_##p##omatcopy2_seq, ordering, trans, rows, cols, alpha, a,    \
-         lda, stridea, b, ldb, strideb);                                                          \
-  }                                                                                               \
-  QEL_EXPORT void qel_trans_qel_##p##omatadd_par(QEL_OMATADD(T)) {                                \
-    add(kernel::qel_trans_avx2_qel_##p##omatadd_seq, ordering, transa, transb, rows, cols, alpha, \
-        a, lda, beta, b, ldb, c, ldc);                                                            \
-  }                                                                                               \
-  QEL_EXPORT int32_t qel_trans_qel_##p##imatcopy_square_t_par(size_t n, T* ab, size_t lda,        \
-                                                              SquareWorker<T> worker) {           \
-    return transpose_square(n, ab, lda, worker);                                                  \
-  }                                                                                               \
-  QEL_EXPORT void qel_trans_qel_##p##imatcopy_batch_strided_par(QEL_IMATCOPY_STRIDED(T)) {        \
-    share(batch_size, 1, batch_size* rows* cols * sizeof(T), [=](size_t i, size_t count) {        \
-      for (const size_t end = i + count; i < end; ++i)                                            \
-        kernel::qel_trans_avx2_qel_##p##imatcopy(ordering, trans, rows, cols, alpha,              \
-                                                 ab + i * matrix_stride, lda, ldb);               \
-    });                                                                                           \
-  }                                                                                               \
-  QEL_EXPORT void qel_trans_qel_##p##omatcopy_batch_strided_par(QEL_OMATCOPY_STRIDED(T)) {        \
-    share_equal(batch_size, rows* cols * sizeof(T), [=](size_t i, size_t count) {                 \
-      for (const size_t end = i + count; i < end; ++i)                                            \
-        kernel::qel_trans_avx2_qel_##p##omatcopy(ordering, trans, rows, cols, alpha,              \
-                                                 a + i * matrix_stride_a, lda,                    \
-                                                 b + i * matrix_stride_b, ldb);                   \
-    });                                                                                           \
-  }                                                                                               \
-  QEL_EXPORT void qel_trans_qel_##p##omatadd_batch_strided_par(QEL_OMATADD_STRIDED(T)) {          \
-    share_equal(batch_size, rows* cols * sizeof(T), [=](size_t i, size_t count) {                 \
-      for (const size_t end = i + count; i < end; ++i)                                            \
-        kernel::qel_trans_avx2_qel_##p##omatadd(                                                  \
-            ordering, transa, transb, rows, cols, alpha, a + i * matrix_stride_a, lda, beta,      \
-            b + i * matrix_stride_b, ldb, c + i * matrix_stride_c, ldc);                          \
-    });                                                                                           \
-  }                                                                                               \
-  QEL_EXPORT void qel_trans_qel_##p##imatcopy_batch_par(QEL_IMATCOPY_GROUPS(T)) {                 \
-    for_groups(sizeof(T), rows, cols, group_count, group_size, false, [=](size_t g, size_t i) {   \
-      kernel::qel_trans_avx2_qel_##p##imatcopy(ordering, trans[g], rows[g], cols[g], alpha[g],    \
-                                               ab[i], lda[g], ldb[g]);                            \
-    });                                                                                           \
-  }                                                                                               \
-  QEL_EXPORT void qel_trans_qel_##p##omatcopy_batch_par(QEL_OMATCOPY_GROUPS(T)) {                 \
-    for_groups(sizeof(T), rows, cols, group_count, group_size, true, [=](size_t g, size_t i) {    \
-      kernel::qel_trans_avx2_qel_##p##omatcopy(ordering, trans[g], rows[g], cols[g], alpha[g],    \
-                                               a[i], lda[g], b[i], ldb[g]);                       \
-    });                                                                                           \
+#define TRANS(p, T)                                                                             \
+  QEL_EXPORT void qel_trans_qel_##p##omatcopy2_par(QEL_OMATCOPY2(T)) {                          \
+    copy<T>(kernel::qel_trans_avx2_qel_##p##omatcopy2_seq, ordering, trans, rows, cols, alpha,  \
+            {a, lda, stridea}, {b, ldb, strideb});                                              \
+  }                                                                                             \
+  QEL_EXPORT void qel_trans_qel_##p##omatadd_par(QEL_OMATADD(T)) {                              \
+    add<T>(kernel::qel_trans_avx2_qel_##p##omatadd_seq, ordering, rows, cols,                   \
+           {transa, alpha, a, lda}, {transb, beta, b, ldb}, c, ldc);                            \
+  }                                                                                             \
+  QEL_EXPORT int32_t qel_trans_qel_##p##imatcopy_square_t_par(size_t n, T* ab, size_t lda,      \
+                                                              SquareWorker<T> worker) {         \
+    return transpose_square(n, ab, lda, worker);                                                \
+  }                                                                                             \
+  QEL_EXPORT void qel_trans_qel_##p##imatcopy_batch_strided_par(QEL_IMATCOPY_STRIDED(T)) {      \
+    share(batch_size, 1, batch_size* rows* cols * sizeof(T), [=](size_t i, size_t count) {      \
+      for (const size_t end = i + count; i < end; ++i)                                          \
+        kernel::qel_trans_avx2_qel_##p##imatcopy(ordering, trans, rows, cols, alpha,            \
+                                                 ab + i * matrix_stride, lda, ldb);             \
+    });                                                                                         \
+  }                                                                                             \
+  QEL_EXPORT void qel_trans_qel_##p##omatcopy_batch_strided_par(QEL_OMATCOPY_STRIDED(T)) {      \
+    share_equal(batch_size, rows* cols * sizeof(T), [=](size_t i, size_t count) {               \
+      for (const size_t end = i + count; i < end; ++i)                                          \
+        kernel::qel_trans_avx2_qel_##p##omatcopy(ordering, trans, rows, cols, alpha,            \
+                                                 a + i * matrix_stride_a, lda,                  \
+                                                 b + i * matrix_stride_b, ldb);                 \
+    });                                                                                         \
+  }                                                                                             \
+  QEL_EXPORT void qel_trans_qel_##p##omatadd_batch_strided_par(QEL_OMATADD_STRIDED(T)) {        \
+    share_equal(batch_size, rows* cols * sizeof(T), [=](size_t i, size_t count) {               \
+      for (const size_t end = i + count; i < end; ++i)                                          \
+        kernel::qel_trans_avx2_qel_##p##omatadd(                                                \
+            ordering, transa, transb, rows, cols, alpha, a + i * matrix_stride_a, lda, beta,    \
+            b + i * matrix_stride_b, ldb, c + i * matrix_stride_c, ldc);                        \
+    });                                                                                         \
+  }                                                                                             \
+  QEL_EXPORT void qel_trans_qel_##p##imatcopy_batch_par(QEL_IMATCOPY_GROUPS(T)) {               \
+    for_groups(sizeof(T), rows, cols, group_count, group_size, false, [=](size_t g, size_t i) { \
+      kernel::qel_trans_avx2_qel_##p##imatcopy(ordering, trans[g], rows[g], cols[g], alpha[g],  \
+                                               ab[i], lda[g], ldb[g]);                          \
+    });                                                                                         \
+  }                                                                                             \
+  QEL_EXPORT void qel_trans_qel_##p##omatcopy_batch_par(QEL_OMATCOPY_GROUPS(T)) {               \
+    for_groups(sizeof(T), rows, cols, group_count, group_size, true, [=](size_t g, size_t i) {  \
+      kernel::qel_trans_avx2_qel_##p##omatcopy(ordering, trans[g], rows[g], cols[g], alpha[g],  \
+                                               a[i], lda[g], b[i], ldb[g]);                     \
+    });                                                                                         \
   }
 QEL_FOR_SDCZ(TRANS)

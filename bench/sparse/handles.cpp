@@ -9,7 +9,7 @@
 #include "core/control.hpp"
 #include "core_api/sparse.hpp"
 #include "kernel_api/sparse_handles.hpp"
-#include "sparse/handle.hpp"
+#include "sparse/shared/handle.hpp"
 
 namespace qel::bench {
 namespace {

@@ -3,19 +3,11 @@
 #include <cmath>
 
 #include "bench/support.hpp"
-#include "core/sparse.hpp"
+#include "core/sparse_kernels.hpp"
+#include "core_api/sparse.hpp"
 #include "kernel_api/sparse_handles.hpp"
-#include "kernel_api/sparse_smoothers.hpp"
 
 using namespace qel;
-
-#define FOR_KERNELS(M, w, Int, p, T)                                               \
-  M(int32_t, csr__g_n_symgs_def, w, p, QEL_SPARSE_SYMGS_DEF(T, Int))               \
-  M(int32_t, csr_lu_smoother_def_ker, w, p, QEL_SPARSE_LU_ROWS(T, Int))            \
-  M(int32_t, csr_seq_fw_sor_def, w, p, QEL_SPARSE_SOR(T, Int))                     \
-  M(int32_t, bsr_ng_lu_smoother_lower_solve_def, w, p, QEL_SPARSE_LU_DOWN(T, Int)) \
-  M(int32_t, bsr_ng_lu_smoother_upper_solve_def, w, p, QEL_SPARSE_LU_UP(T, Int))
-QEL_SPARSE_KERNELS
 
 namespace qel::bench {
 namespace {

@@ -9,7 +9,7 @@
 #include "core_api/sparse.hpp"
 #include "kernel_api/sparse_handles.hpp"
 #include "kernel_api/sparse_solves.hpp"
-#include "sparse/handle.hpp"
+#include "sparse/shared/handle.hpp"
 
 #define KERNELS(p, T)                                                   \
   QEL_KERNEL_FUNCTION(int32_t, qel_sparse_##p##_csr_ntl_sv_ker_i8_avx2, \

@@ -2,7 +2,7 @@
 // driver, against the elements that a descriptor speaks of.
 
 #include "kernel_api/sparse_mv.hpp"
-#include "sparse/handle.hpp"
+#include "sparse/shared/handle.hpp"
 #include "tests/sparse/products.hpp"
 #include "tests/sparse/routines.hpp"
 #include "tests/support/core.hpp"

@@ -4,7 +4,7 @@
 
 #include "core/control.hpp"
 #include "core_api/sparse_products.hpp"
-#include "sparse/handle.hpp"
+#include "sparse/shared/handle.hpp"
 #include "tests/sparse/products.hpp"
 #include "tests/sparse/routines.hpp"
 #include "tests/support/core.hpp"

@@ -1,12 +1,13 @@
 // Handles over matrices in every form, compared element by element with the matrix they stand for.
 
+#include "sparse/shared/handle.hpp"
+
 #include <array>
 #include <functional>
 #include <map>
 
 #include "core/control.hpp"
 #include "kernel_api/sparse_handles.hpp"
-#include "sparse/handle.hpp"
 #include "tests/sparse/products.hpp"
 #include "tests/support/core.hpp"
 

@@ -5,7 +5,7 @@
 
 #include "core/control.hpp"
 #include "kernel_api/sparse_mm.hpp"
-#include "sparse/handle.hpp"
+#include "sparse/shared/handle.hpp"
 #include "tests/sparse/joined.hpp"
 #include "tests/sparse/products.hpp"
 #include "tests/sparse/routines.hpp"

@@ -4,7 +4,7 @@
 #include "core_api/sparse_products.hpp"
 #include "kernel_api/sparse_handles.hpp"
 #include "kernel_api/sparse_products.hpp"
-#include "sparse/handle.hpp"
+#include "sparse/shared/handle.hpp"
 #include "tests/sparse/blocks.hpp"
 #include "tests/support/core.hpp"
 

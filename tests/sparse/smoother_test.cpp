@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "kernel_api/sparse_smoothers.hpp"
-#include "sparse/handle.hpp"
+#include "sparse/shared/handle.hpp"
 #include "tests/sparse/blocks.hpp"
 #include "tests/sparse/joined.hpp"
 #include "tests/sparse/products.hpp"

@@ -5,7 +5,7 @@
 #include "core_api/lapack.hpp"
 #include "kernel_api/sparse_solves.hpp"
 #include "kernel_api/spblas.hpp"
-#include "sparse/handle.hpp"
+#include "sparse/shared/handle.hpp"
 #include "tests/sparse/products.hpp"
 #include "tests/sparse/routines.hpp"
 #include "tests/support/call.hpp"

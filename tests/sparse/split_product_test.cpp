@@ -4,7 +4,7 @@
 #include <tuple>
 
 #include "kernel_api/sparse_slices.hpp"
-#include "sparse/handle.hpp"
+#include "sparse/shared/handle.hpp"
 #include "tests/sparse/products.hpp"
 #include "tests/sparse/slices.hpp"
 

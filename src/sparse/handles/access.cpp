@@ -1,7 +1,7 @@
 // The arrays behind a handle, and changes of their values.
 
 #include "kernel_api/sparse_handles.hpp"
-#include "sparse/handles/convert.hpp"
+#include "sparse/shared/convert.hpp"
 
 using namespace qel::sparse;
 

@@ -1,4 +1,6 @@
-#include "sparse/handles/convert.hpp"
+// Handles for matrices in other forms, which shared/convert.hpp makes.
+
+#include "sparse/shared/convert.hpp"
 
 #include "kernel_api/sparse_handles.hpp"
 

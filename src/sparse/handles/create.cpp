@@ -1,7 +1,7 @@
 // Handles over the caller's arrays, copies, and matrices in other forms.
 
 #include "kernel_api/sparse_handles.hpp"
-#include "sparse/handles/convert.hpp"
+#include "sparse/shared/convert.hpp"
 
 using namespace qel::sparse;
 
@@ -9,9 +9,15 @@ namespace qel::sparse {
 namespace {
 
 template <class Int>
-SparseStatus check_arrays(Int rows, Int columns, const Int* begin, const Int* end, const Int* index,
-                          const void* values) {
+struct Arrays {
+  const Int *begin, *end, *index;
+  const void* values;
+};
+
+template <class Int>
+SparseStatus check_arrays(Int rows, Int columns, const Arrays<Int>& arrays) {
   using enum SparseStatus;
+  const auto& [begin, end, index, values] = arrays;
   if (rows == 0) return begin || end || index || values ? invalid_value : success;
   if (!begin || !end) return null_pointer;
   return (columns == 0 ? index || values : values && !index) ? invalid_value : success;
@@ -27,18 +33,18 @@ SparseStatus publish(MatrixRecord<Int> m, SparseValueType type, SparseFormat for
 // A matrix by columns comes as its transpose by rows.
 template <class Int>
 SparseStatus create(SparseMatrixHandle<Int>** out, SparseValueType type, SparseFormat format,
-                    uint32_t base, MatrixLayout layout, Int rows, Int columns, Int block,
-                    const Int* begin, const Int* end, const Int* index, const void* values) {
+                    uint32_t base, Int rows, Int columns, const Arrays<Int>& arrays, Int block = 1,
+                    MatrixLayout layout = {}) {
   if (!out) return SparseStatus::null_pointer;
   if (base > 1 || rows < 0 || columns < 0 || block <= 0) return SparseStatus::invalid_value;
-  const SparseStatus status = check_arrays(rows, columns, begin, end, index, values);
+  const SparseStatus status = check_arrays(rows, columns, arrays);
   if (status != SparseStatus::success) return status;
   if (block > 1 && !known(layout)) return SparseStatus::invalid_value;
   MatrixRecord<Int> m;
   m.rows = rows, m.cols = columns, m.index_base = base, m.block_size = block;
   m.col_major_blocks = block > 1 && layout == MatrixLayout::column_major;
-  m.row_begin = Array<Int>(begin), m.row_end = Array<Int>(end);
-  m.col_index = Array<Int>(index), m.values = Array<void>(values);
+  m.row_begin = Array<Int>(arrays.begin), m.row_end = Array<Int>(arrays.end);
+  m.col_index = Array<Int>(arrays.index), m.values = Array<void>(arrays.values);
   m.nnz = -1;
   m.nnz = stored(m);
   if (m.nnz < 0) return SparseStatus::invalid_value;
@@ -80,16 +86,16 @@ SparseStatus copy(const SparseMatrixHandle<Int>* a, const SparseMatrixDescriptor
     return create_coo(out, value_type_of<T>, base, rows, columns, entries, row, column, values);  \
   }                                                                                               \
   QEL_EXPORT SparseStatus qel_sparse_##p##_create_csr_##w##_avx2(QEL_SPARSE_CREATE(T, Int)) {     \
-    return create<Int>(out, value_type_of<T>, SparseFormat::csr, base, {}, rows, columns, 1,      \
-                       begin, end, index, values);                                                \
+    return create<Int>(out, value_type_of<T>, SparseFormat::csr, base, rows, columns,             \
+                       {begin, end, index, values});                                              \
   }                                                                                               \
   QEL_EXPORT SparseStatus qel_sparse_##p##_create_csc_##w##_avx2(QEL_SPARSE_CREATE(T, Int)) {     \
-    return create<Int>(out, value_type_of<T>, SparseFormat::csc, base, {}, columns, rows, 1,      \
-                       begin, end, index, values);                                                \
+    return create<Int>(out, value_type_of<T>, SparseFormat::csc, base, columns, rows,             \
+                       {begin, end, index, values});                                              \
   }                                                                                               \
   QEL_EXPORT SparseStatus qel_sparse_##p##_create_bsr_##w##_avx2(QEL_SPARSE_CREATE_BSR(T, Int)) { \
-    return create(out, value_type_of<T>, SparseFormat::bsr, base, layout, rows, columns, block,   \
-                  begin, end, column, values);                                                    \
+    return create<Int>(out, value_type_of<T>, SparseFormat::bsr, base, rows, columns,             \
+                       {begin, end, column, values}, block, layout);                              \
   }
 QEL_SPARSE_SDCZ(CREATE)
 

@@ -1,8 +1,10 @@
 // What a caller is going to do with a matrix, and what is prepared for it.
+//
+// optimize() calls the core library for each hint: core/sparse_*.cpp have the plans.
 
 #include "core_api/sparse.hpp"
 #include "kernel_api/sparse_handles.hpp"
-#include "sparse/handles/convert.hpp"
+#include "sparse/shared/convert.hpp"
 
 using namespace qel::sparse;
 

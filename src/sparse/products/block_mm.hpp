@@ -15,6 +15,14 @@ struct BlockMatrix {
   const Int *column, *start;
   int64_t base, size;
   bool by_columns;
+
+  // Calls add(block, its rows of x) for the blocks of row i.
+  template <class Size, class Add>
+  [[gnu::always_inline]] void visit(int64_t i, Size b, const Dense<const T>& x,
+                                    const Add& add) const {
+    for (int64_t p = start[i] - base; p < start[i + 1] - base; ++p)
+      add(Block<T, Size>{value + p * b * b, b, false}, x.from((column[p] - base) * b, 0));
+  }
 };
 template <class T>
 struct Ends {  // of a row: alpha and beta
@@ -191,34 +199,44 @@ template <bool contiguous, class T, class Size, class Each>
   with_constant<1, 3>(n - j, [&](auto rest) { strip(rest, j); });
 }
 
+// What a call asks for: rows of blocks from `first` to `last`, n dense columns.
+template <class T>
+struct DenseUpdate {
+  int64_t first, last, n;
+  Ends<T> ends;
+  const T* x;
+  int64_t ldx;
+  T* y;
+  int64_t ldy;
+};
+
+template <bool contiguous, bool by_columns, class T, class Int, class Size>
+[[gnu::always_inline]] inline void multiply_blocks(const BlockMatrix<T, Int>& a, Size b,
+                                                   const DenseUpdate<T>& update) {
+  const auto [first, last, n, ends, x_at, ldx, y_at, ldy] = update;
+  const Dense<const T> x{x_at, by_columns ? 1 : ldx, by_columns ? ldx : 1};
+  const Dense<T> y{y_at, by_columns ? 1 : ldy, by_columns ? ldy : 1};
+  for (int64_t i = first; i < last; ++i) {
+    const auto each = [&](const auto& add) __attribute__((always_inline)) {
+      a.visit(i, b, x, add);
+    };
+    if constexpr (by_columns)
+      multiply_by_columns<contiguous>(b, n, ends, each, y.from(i * b, 0));
+    else
+      multiply_by_rows<!contiguous>(b, n, ends, each, y.from(i * b, 0));
+  }
+}
+
 template <class T, class Int>
-void multiply_blocks(int64_t first, int64_t last, int64_t n, const BlockMatrix<T, Int>& a,
-                     const Ends<T>& ends, bool by_columns, const T* x, int64_t ldx, T* y,
-                     int64_t ldy) {
-  if (n < 1 || a.size < 1) return;
+void multiply_blocks(const BlockMatrix<T, Int>& a, bool by_columns, const DenseUpdate<T>& update) {
+  if (update.n < 1 || a.size < 1) return;
   const auto run = [&](auto b) {
-    const auto rows = [&](int64_t row, int64_t column, int64_t c_row, int64_t c_column,
-                          const auto& multiply) __attribute__((always_inline)) {
-      for (int64_t i = first; i < last; ++i) {
-        const auto each = [&](const auto& add) __attribute__((always_inline)) {
-          for (int64_t p = a.start[i] - a.base; p < a.start[i + 1] - a.base; ++p)
-            add(Block<T, decltype(b)>{a.value + p * b * b, b, false},
-                Dense<const T>{x + (a.column[p] - a.base) * b * row, row, column});
-        };
-        multiply(each, Dense<T>{y + i * b * c_row, c_row, c_column});
-      }
-    };
-    const auto with = [&]<bool contiguous>() {
-      if (by_columns)
-        rows(1, ldx, 1, ldy, [&](const auto& each, const Dense<T>& c) {
-          multiply_by_columns<contiguous>(b, n, ends, each, c);
-        });
-      else
-        rows(ldx, 1, ldy, 1, [&](const auto& each, const Dense<T>& c) {
-          multiply_by_rows<!contiguous>(b, n, ends, each, c);
-        });
-    };
-    a.by_columns ? with.template operator()<true>() : with.template operator()<false>();
+    if (by_columns)
+      a.by_columns ? multiply_blocks<true, true>(a, b, update)
+                   : multiply_blocks<false, true>(a, b, update);
+    else
+      a.by_columns ? multiply_blocks<true, false>(a, b, update)
+                   : multiply_blocks<false, false>(a, b, update);
   };
   if (a.size == 8) return run(Constant<8>{});
   if (a.size > 4 || a.size == 1) return run(a.size);
@@ -229,7 +247,7 @@ void multiply_blocks(int64_t first, int64_t last, int64_t n, const BlockMatrix<T
 #define BSR_MM(w, Int, p, T)                                                                   \
   QEL_EXPORT int32_t qel_sparse_##p##_bsr_ng_n_mm_rows_##w##_avx2(QEL_SPARSE_BSR_MM(T, Int)) { \
     qel::sparse::multiply_blocks<T, Int>(                                                      \
-        first, last, n, {values, column, begin, base, size, by_columns != 0},                  \
-        {alpha, beta, qel::is_zero(beta)}, dense_by_columns != 0, b, ldb, c, ldc);             \
+        {values, column, begin, base, size, by_columns != 0}, dense_by_columns != 0,           \
+        {first, last, n, {alpha, beta, qel::is_zero(beta)}, b, ldb, c, ldc});                  \
     return 0;                                                                                  \
   }

@@ -10,6 +10,8 @@
 #include <limits>
 
 #include "sparse/orders.hpp"
+#include "sparse/products/update.hpp"
+#include "sparse/widened.hpp"
 #include "spblas/bsr/bsr.hpp"
 
 namespace qel::sparse {
@@ -150,10 +152,10 @@ template <class T, int regs, class V>
   return add_lanes<whole_row<T>>(w);
 }
 
-// y := beta * y + alpha * A * x. Lines along a sum keep their lanes through the whole row.
+// Lines along a sum keep their lanes through the whole row.
 template <bool by_columns, class T, class Size>
-[[gnu::noinline]] void multiply_general(const Bsr<T>& a, int64_t first, int64_t last, Size b,
-                                        T alpha, const T* x, T beta, T* y) {
+[[gnu::noinline]] void multiply_general(const Bsr<T>& a, Size b, const Update<T>& update) {
+  const auto [first, last, alpha, x, beta, y] = update;
   using S = Strip<T, Size>;
   using V = typename S::V;
   constexpr int L = V::lanes, regs = constant_size<Size> ? S::regs : 1;
@@ -233,8 +235,7 @@ struct BlockRows {
   using V = typename S::V;
   static constexpr int L = V::lanes, regs = S::regs, size = constant_size<Size>;
   static constexpr bool small = size == 2 || size == 3;
-  static constexpr Joins crossing =
-      small && std::same_as<Real<T>, float> ? Joins::total : Joins::at_once;
+  static constexpr Joins crossing = small && SinglePrecision<T> ? Joins::total : Joins::at_once;
   const BlockUse use;
   const Bsr<T> a;
   Size b;
@@ -254,8 +255,7 @@ struct BlockRows {
     const int64_t down = by_columns ? 1 : b, right = by_columns ? b : 1;
     const auto row = [&](auto i) {
       // Columns from `begin` to `end`, of the stored triangle or of its mirror.
-      const auto add = [&]<bool fused>(std::bool_constant<fused>, T s, int64_t begin, int64_t end,
-                                       bool stored) {
+      const auto add = [&](auto fused, T s, int64_t begin, int64_t end, bool stored) {
         if (!(stored ? use.own : use.mirrored)) return s;
         const bool conjugated = stored ? use.conj_own : use.conj_mirrored;
         const T* const line = block + i * (stored ? down : right);
@@ -266,16 +266,16 @@ struct BlockRows {
         }
         return s;
       };
-      T s = add(std::true_type{}, sum[i - r], 0, i, use.lower);
+      T s = add(Constant<true>{}, sum[i - r], 0, i, use.lower);
       if (ones) s = s + from[i];
       if (use.diagonal == Diagonal::stored) {
         const T e = block[i * (b + 1)];
         s = add_product<true>(s, use.conj_diagonal ? conj(e) : e, from[i]);
       }
       if (!apart)
-        s = add(std::true_type{}, s, i + 1, b, use.upper);
+        s = add(Constant<true>{}, s, i + 1, b, use.upper);
       else if (i + 1 < b)
-        s = s + add(std::false_type{}, T{}, i + 1, b, use.upper);
+        s = s + add(Constant<false>{}, T{}, i + 1, b, use.upper);
       sum[i - r] = s;
     };
     if constexpr (size != 0)

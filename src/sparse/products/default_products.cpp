@@ -1,8 +1,12 @@
 // Products with a matrix as its descriptor tells it, a range of stored rows at a time.
+//
+// The descriptor picks a case (shared/cases.hpp), and its walk one of the loops below.
 
 #include "kernel_api/sparse_mv.hpp"
 #include "sparse/orders.hpp"
-#include "sparse/products/cases.hpp"
+#include "sparse/products/update.hpp"
+#include "sparse/shared/cases.hpp"
+#include "sparse/widened.hpp"
 #include "spblas/walks.hpp"
 
 namespace qel::sparse {
@@ -12,23 +16,15 @@ using namespace spblas;
 
 // ---- single precision: sums that take conjugated values do so in double precision ----
 
-inline ComplexDouble wide(ComplexFloat a) { return {a.re, a.im}; }
-inline ComplexFloat narrow(ComplexDouble a) { return {float(a.re), float(a.im)}; }
-inline Vec<ComplexDouble, 2> wide(Vec<ComplexFloat, 2> a) {
-  return {(Vec<ComplexDouble, 2>::Native)_mm256_cvtps_pd((__m128)a.v)};
-}
-inline Vec<ComplexFloat, 2> narrow(Vec<ComplexDouble, 2> a) {
-  return {(Vec<ComplexFloat, 2>::Native)_mm256_cvtpd_ps((__m256d)a.v)};
-}
-
 // Terms that are formed and added in double precision; each sum is then rounded to its own.
 template <class V>
-struct Wide {
+struct WidenedFactors {
   V lead, other;
 };
 template <bool, class V>
-inline V add_term(V sum, Wide<V> f) {
-  return narrow(add_product<true>(wide(sum), wide(f.lead), wide(f.other)));
+inline V add_term(V sum, WidenedFactors<V> f) {
+  const auto wide = [](V a) { return converted<ComplexDouble>(a); };
+  return converted<ComplexFloat>(add_product<true>(wide(sum), wide(f.lead), wide(f.other)));
 }
 // Adds value * x to many sums.
 template <bool conjugated, bool fused, class T>
@@ -54,18 +50,16 @@ struct Multiples<true, fused, ComplexFloat> {
 
 // ---- orders ----
 
-template <class T>
-inline constexpr bool single = std::same_as<Real<T>, float>;
-
 // A row's sum; `masked` where not all of its entries count.
 template <class T>
 constexpr SumPlan default_sum(bool conjugated, bool masked) {
   if (!Complex<T>) {
-    if (single<T> && conjugated && !masked) return plan({1, 1, 4, fused}, Rest::backwards);
+    if (SinglePrecision<T> && conjugated && !masked) return plan({1, 1, 4, fused}, Rest::backwards);
     return plan({.accumulators = 1, .lanes = 4, .step = 4, .folded = true},
                 masked ? Rest::separate_backwards : Rest::backwards);
   }
-  if (single<T>) return conjugated ? plan({2, 2, 4}) : masked ? plan({2, 4, 8}) : plan({1, 4, 4});
+  if (SinglePrecision<T>)
+    return conjugated ? plan({2, 2, 4}) : masked ? plan({2, 4, 8}) : plan({1, 4, 4});
   return masked ? plan({.accumulators = 4, .lanes = 2, .step = 8, .halves = true})
                 : plan({2, 2, 4});
 }
@@ -74,14 +68,14 @@ constexpr SumPlan default_sum(bool conjugated, bool masked) {
 // of the mirror's value, or of the row's for the mirror.
 template <class T>
 constexpr bool fuses(bool conjugated, bool other, bool unit) {
-  return (single<T> && conjugated) || (unit && !(single<T> && other));
+  return (SinglePrecision<T> && conjugated) || (unit && !(SinglePrecision<T> && other));
 }
 
 // Whether complex row sums of a triangle go by strips of 64 entries in longer rows.
 template <class T>
 constexpr bool in_strips(bool conjugated, bool mirror_conjugated, bool unit) {
   return Complex<T> && (!unit || (conjugated && !mirror_conjugated) ||
-                        (single<T> && (conjugated || mirror_conjugated)));
+                        (SinglePrecision<T> && (conjugated || mirror_conjugated)));
 }
 template <class T>
 constexpr SumPlan strip_sum() {
@@ -101,7 +95,7 @@ template <bool conjugated, class T, class Int, class Counted>
                                                 Counted counted) {
   constexpr SumPlan order = default_sum<T>(conjugated, !std::same_as<Counted, EveryColumn>);
   if constexpr (conjugated && std::same_as<T, ComplexFloat>)
-    return row_sum<order, true, Wide>(row, x, counted);
+    return row_sum<order, true, WidenedFactors>(row, x, counted);
   else
     return row_sum<order, conjugated>(row, x, counted);
 }
@@ -119,8 +113,10 @@ inline void with_part(const Case& c, int base, const Work& work) {
 
 // y(r) := alpha * (the row's sum) + beta * y(r)
 template <bool conjugated, class T, class Int, class Part>
-[[gnu::noinline]] void gather_rows(int64_t first, int64_t last, const Csr<T, Int>& a, T alpha,
-                                   T beta, const T* x, T* y, bool unit, int base, Part part) {
+[[gnu::noinline]] void gather_rows(const Csr<T, Int>& a, int base, bool unit, Part part,
+                                   const Update<T>& update) {
+  const auto [first, last, alpha, begin, beta, y] = update;
+  const T* const x = begin - base;
   for_rows(first, last, alpha, beta, y, [&](int64_t r) {
     const T sum = default_row_sum<conjugated>(a[r], x, part(r));
     return unit ? sum + x[r + base] : sum;
@@ -135,7 +131,7 @@ template <bool conjugated, class T, class Int, class Part>
   const InTurn entries(a);
   for (int64_t r = first; r < last; ++r) {
     const auto counted = part(r);
-    const Multiples<conjugated, all || (single<T> && conjugated), T> multiples(x[r]);
+    const Multiples<conjugated, all || (SinglePrecision<T> && conjugated), T> multiples(x[r]);
     entries.take_row(r, [&](Int column, const T& value) {
       if (counted(column)) multiples.add(y[column], value);
     });
@@ -187,8 +183,8 @@ template <bool conjugated, bool mirror_conjugated, bool unit, class T, class Int
 
 // y(r) := alpha * value * x(r) + beta * y(r) for the first entry on the diagonal
 template <bool conjugated, class T, class Int>
-void multiply_diagonal(int64_t first, int64_t last, const Csr<T, Int>& a, int base, T alpha, T beta,
-                       const T* x, T* y) {
+void multiply_diagonal(const Csr<T, Int>& a, int base, const Update<T>& update) {
+  const auto [first, last, alpha, x, beta, y] = update;
   const bool overwrite = is_zero(beta);
   for (int64_t r = first; r < last; ++r) {
     const Row<T, Int> row = a[r];
@@ -204,8 +200,9 @@ void multiply_diagonal(int64_t first, int64_t last, const Csr<T, Int>& a, int ba
       const double product = double(alpha) * x[r] * value;
       y[r] = overwrite ? product : product + rounded(beta * y[r]);
     } else if constexpr (conjugated && std::same_as<T, ComplexFloat>) {
+      const auto wide = [](T a) { return converted<ComplexDouble>(a); };
       const ComplexDouble product = mul(mul(wide(alpha), wide(value)), wide(x[r]));
-      y[r] = narrow(overwrite ? product : product + wide(mul(beta, y[r])));
+      y[r] = converted<T>(overwrite ? product : product + wide(mul(beta, y[r])));
     } else {
       const T product = mul(mul(alpha, value), x[r]);
       y[r] = overwrite ? product : add_product<true>(product, beta, y[r]);
@@ -214,63 +211,57 @@ void multiply_diagonal(int64_t first, int64_t last, const Csr<T, Int>& a, int ba
 }
 
 template <bool conjugated, class T, class Int>
-void multiply(const Case& c, int64_t first, int64_t last, int base, const Csr<T, Int>& a, T alpha,
-              T beta, const T* x, T* y) {
+void multiply(const Case& c, const Csr<T, Int>& a, int base, const Update<T>& update) {
+  const auto [first, last, alpha, x, beta, y] = update;
   switch (c.walk) {
     case Walk::none:
       return;
     case Walk::gather:
-      return with_part<Int>(c, base, [&](auto part) {
-        gather_rows<conjugated>(first, last, a, alpha, beta, x - base, y, c.unit, base, part);
-      });
+      return with_part<Int>(
+          c, base, [&](auto part) { gather_rows<conjugated>(a, base, c.unit, part, update); });
     case Walk::scatter:
       return with_part<Int>(c, base, [&](auto part) {
         scatter_rows<conjugated>(first, last, a, x, y - base, c.unit, base, part);
       });
     case Walk::mirror: {
-      const auto run = [&]<bool mirrored, bool unit>() {
+      constexpr Constant<true> yes{};
+      constexpr Constant<false> no{};
+      const auto run = [&](auto mirrored, auto unit) {
         mirror_rows<conjugated, mirrored, unit>(first, last, a, base, c.part == Part::upper,
                                                 x - base, y - base);
       };
       if constexpr (!std::same_as<T, double>)
-        if (c.mirror_conjugated)
-          return c.unit ? run.template operator()<true, true>()
-                        : run.template operator()<true, false>();
-      return c.unit ? run.template operator()<false, true>()
-                    : run.template operator()<false, false>();
+        if (c.mirror_conjugated) return c.unit ? run(yes, yes) : run(yes, no);
+      return c.unit ? run(no, yes) : run(no, no);
     }
     case Walk::identity:
       return for_rows<true>(first, last, alpha, beta, y, [=](int64_t r) { return x[r]; });
     case Walk::diagonal:
-      return multiply_diagonal<conjugated>(first, last, a, base, alpha, beta, x, y);
+      return multiply_diagonal<conjugated>(a, base, update);
   }
 }
 
-template <bool by_columns, class T, class Int>
-int32_t multiply(Int first, Int last, Int base, const Int* begin, const Int* end, const Int* index,
-                 const T* values, T alpha, T beta, const T* x, T* y, SparseOp operation,
-                 const SparseMatrixDescriptor* a) {
-  if (first >= last) return 0;
-  const Case c = case_of(*a, operation, by_columns);
-  if (c.walk == Walk::none) return 0;
-  const Csr<T, Int> rows{values, index, begin, end, &base};
+template <class T, class Int>
+int32_t multiply(const SparseMatrixDescriptor& matrix, SparseOp operation, bool by_columns,
+                 const Csr<T, Int>& a, int base, const Update<T>& update) {
+  if (update.first >= update.last) return 0;
+  const Case c = case_of(matrix, operation, by_columns);
   if (!std::same_as<T, double> && c.conjugated)
-    multiply<!std::same_as<T, double>>(c, first, last, base, rows, alpha, beta, x, y);
+    multiply<!std::same_as<T, double>>(c, a, base, update);
   else
-    multiply<false>(c, first, last, base, rows, alpha, beta, x, y);
+    multiply<false>(c, a, base, update);
   return 0;
 }
 
 }  // namespace
 }  // namespace qel::sparse
 
-#define PRODUCTS(w, Int, p, T)                                                                     \
-  QEL_EXPORT int32_t qel_sparse_##p##_csr_mv_def_ker_##w##_avx2(QEL_SPARSE_MV_DEFAULT(T, Int)) {   \
-    return qel::sparse::multiply<false>(first, last, base, begin, end, index, values, alpha, beta, \
-                                        x, y, operation, descriptor);                              \
-  }                                                                                                \
-  QEL_EXPORT int32_t qel_sparse_##p##_csc_mv_def_ker_##w##_avx2(QEL_SPARSE_MV_DEFAULT(T, Int)) {   \
-    return qel::sparse::multiply<true>(first, last, base, begin, end, index, values, alpha, beta,  \
-                                       x, y, operation, descriptor);                               \
+#define PRODUCT(format, by_columns, w, Int, p, T)                                  \
+  QEL_EXPORT int32_t qel_sparse_##p##_##format##_mv_def_ker_##w##_avx2(            \
+      QEL_SPARSE_MV_DEFAULT(T, Int)) {                                             \
+    return qel::sparse::multiply<T, Int>(*descriptor, operation, by_columns,       \
+                                         {values, index, begin, end, &base}, base, \
+                                         {first, last, alpha, x, beta, y});        \
   }
+#define PRODUCTS(...) PRODUCT(csr, false, __VA_ARGS__) PRODUCT(csc, true, __VA_ARGS__)
 QEL_SPARSE_SDCZ(PRODUCTS)

@@ -2,6 +2,7 @@
 // ones.
 
 #include "kernel_api/sparse_mv.hpp"
+#include "sparse/widened.hpp"
 #include "spblas/walks.hpp"
 
 namespace qel::sparse {
@@ -54,8 +55,7 @@ void multiply_diagonals(int64_t blocks, int64_t last_rows, int64_t columns, cons
 template <class T>
 void subtract_block_diagonal(int64_t first, int64_t end, int64_t size, const T* block, const T* x,
                              const T* r, T* y) {
-  constexpr int terms = std::same_as<Real<T>, float> ? 8 : 4,
-                lanes = std::min<int>(terms, 32 / sizeof(T));
+  constexpr int terms = SinglePrecision<T> ? 8 : 4, lanes = std::min<int>(terms, 32 / sizeof(T));
   constexpr SumPlan order =
       plan({.accumulators = terms / lanes, .lanes = lanes, .step = terms, .apart = true});
   // Real blocks of four rows are multiplied before they are taken away.
@@ -64,16 +64,16 @@ void subtract_block_diagonal(int64_t first, int64_t end, int64_t size, const T* 
                                   : SumPlan{{}, Rest::fused};
   for (int64_t i = first * size; i < end * size; ++i) {
     const T *row = block + i * size, *part = x + i / size * size;
-    const auto products = [&]<bool negative>() {
+    const auto products = [&](auto negative) {
       return [=]<class V>(int64_t j) {
         const V value = load<V>(row + j);
         return Factors<V>{negative ? -value : value, load<V>(part + j)};
       };
     };
     if (!Complex<T> && size == 4)
-      y[i] = (y[i] + r[i]) - lane_sum<of_four>(4, T{}, products.template operator()<false>());
+      y[i] = (y[i] + r[i]) - lane_sum<of_four>(4, T{}, products(Constant<false>{}));
     else
-      y[i] = y[i] + lane_sum<order>(size, r[i], products.template operator()<true>());
+      y[i] = y[i] + lane_sum<order>(size, r[i], products(Constant<true>{}));
   }
 }
 

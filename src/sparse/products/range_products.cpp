@@ -67,18 +67,18 @@ template <class T, class Int>
 void multiply_pattern(int64_t n, const Int* begin, const Int* column, T alpha, T beta, const T* x,
                       T* y) {
   if (n <= 0) return;
-  const auto rows = [&]<SumPlan order>() {
+  const auto rows = [&](auto order) {
     for_rows<true>(0, n, alpha, beta, y, [&](int64_t r) {
       const Int* own = column + (int64_t{begin[r]} - begin[0]);
       return lane_sum<order>(int64_t{begin[r + 1]} - begin[r], T{},
                              [&]<class V>(int64_t i) { return Plain<V>{gather<V>(x, own + i)}; });
     });
   };
+  constexpr SumPlan by_four =
+      plan({.accumulators = 1, .lanes = 4, .step = 4, .near = std::same_as<T, float>});
   if constexpr (!Complex<T>)
-    if (double(int64_t{begin[n]} - begin[0]) / double(n) >= 4)
-      return rows.template operator()<plan(
-          {.accumulators = 1, .lanes = 4, .step = 4, .near = std::same_as<T, float>})>();
-  rows.template operator()<SumPlan{}>();
+    if (double(int64_t{begin[n]} - begin[0]) / double(n) >= 4) return rows(Constant<by_four>{});
+  rows(Constant<SumPlan{}>{});
 }
 
 template <class T, class Int>
@@ -88,7 +88,7 @@ void multiply_transposed(int64_t rows, int64_t length, const Csr<T, Int>& a, T a
   y -= base;
   asm("" : "+r"(y));  // or the base would be taken off every column
   const InTurn entries(a);
-  const auto add = [=]<bool singly>() {
+  const auto add = [=](auto singly) {
     for (int64_t r = 0; r < rows; ++r) {
       const T factor = scaled(x[r], alpha);
       entries.template take_row<singly>(r, [=](Int column, const T& value) {
@@ -97,7 +97,7 @@ void multiply_transposed(int64_t rows, int64_t length, const Csr<T, Int>& a, T a
     }
   };
   const bool short_rows = rows > 0 && int64_t{a.end[rows - 1]} - a.begin[0] < 10 * rows;
-  short_rows ? add.template operator()<true>() : add.template operator()<false>();
+  short_rows ? add(Constant<true>{}) : add(Constant<false>{});
 }
 
 // The first vector is joined with y, and the others follow one by one.

@@ -2,6 +2,7 @@
 
 #include "kernel_api/sparse_mv.hpp"
 #include "sparse/products/slices.hpp"
+#include "sparse/widened.hpp"
 
 namespace qel::sparse {
 namespace {
@@ -54,10 +55,9 @@ constexpr auto nothing = [](auto...) {};
 // other; those of 4 and 8 rows have a sum for each of their rows until the end.
 template <int fixed, class T, class Int>
 T multiply_dot(const Slices<fixed, T, Int>& a, T alpha, T beta, const T* x, T* y, const T* own) {
-  constexpr bool single = std::same_as<Real<T>, float>;
   constexpr int full = 32 / sizeof(T);
   if constexpr (fixed == 0) {
-    constexpr int terms = single ? 8 : 4;
+    constexpr int terms = SinglePrecision<T> ? 8 : 4;
     constexpr SumPlan order =
         plan({.accumulators = terms / full, .lanes = full, .step = terms, .apart = true});
     T dot{};

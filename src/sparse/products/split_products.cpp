@@ -2,9 +2,9 @@
 
 #include <array>
 
-#include "sparse/handle.hpp"
 #include "sparse/orders.hpp"
 #include "sparse/products/slices.hpp"
+#include "sparse/shared/handle.hpp"
 #include "sparse/widened.hpp"
 
 namespace qel::sparse {
@@ -15,7 +15,7 @@ namespace {
 template <class T, class Int, size_t parts>
 T multiply_slices(const Run& run, std::array<SlicedPart<T, Int>, parts> part, const T* x, T* y,
                   bool add, const T* own = nullptr, const T* diagonal = nullptr, bool dot = false) {
-  constexpr SumPlan order = in_lanes<T>(std::same_as<Real<T>, float> ? 8 : 4);
+  constexpr SumPlan order = in_lanes<T>(SinglePrecision<T> ? 8 : 4);
   T total{};
   const int64_t count = run.count();
   for (int64_t s = 0, first = 0; s < count; ++s, first += run.height) {
@@ -78,7 +78,7 @@ template <class T, class Int>
 void multiply_dense(const SymgsOptRecord<T, Int>& a, const SparseMatrixDescriptor& matrix,
                     const T* x, T* y) {
   using Sum = Wide<T>;
-  constexpr SumPlan order = in_lanes<Sum>(std::same_as<Real<T>, float> ? 8 : 4);
+  constexpr SumPlan order = in_lanes<Sum>(SinglePrecision<T> ? 8 : 4);
   if (matrix.matrix_kind != SparseMatrixKind::triangular) return;
   if (a.dense_size == 64 && matrix.fill == SparseFill::lower)
     for (int r = 0; r < 64; ++r) {
@@ -104,36 +104,37 @@ void multiply_dense(const SymgsOptRecord<T, Int>& a, const SparseMatrixDescripto
 using namespace qel;
 using namespace qel::sparse;
 
-#define RUN \
-  { height, slices, partial_rows }
-#define PART(number) \
-  { column##number, values##number, begin##number }
 #define DENSE(name, w, Int, p, T)                                      \
   QEL_EXPORT void qel_sparse_##p##_##name##_symgs_ker_1thr_##w##_avx2( \
       const void*, QEL_SPARSE_MV_GROUPS(T, Int)) {                     \
     multiply_dense(*groups, *descriptor, x, y);                        \
   }
-#define PRODUCTS(w, Int, p, T)                                                                   \
-  QEL_EXPORT void qel_sparse_##p##_mv_fwd_ker_##w##_avx2(QEL_SPARSE_MV_FORWARD(T, Int)) {        \
-    multiply_slices<T, Int, 1>(RUN, {{PART()}}, x, y, false);                                    \
-  }                                                                                              \
-  QEL_EXPORT void qel_sparse_##p##_mv_bwd_ker_##w##_avx2(QEL_SPARSE_MV_BACKWARD(T, Int)) {       \
-    multiply_slices<T, Int, 1>(RUN, {{PART()}}, x, y, true, own, diagonal);                      \
-  }                                                                                              \
-  QEL_EXPORT void qel_sparse_##p##_mv_all_ker_##w##_avx2(QEL_SPARSE_MV_ALL(T, Int)) {            \
-    multiply_slices<T, Int, 2>(RUN, {{PART(), PART(2)}}, x, y, false, own, diagonal);            \
-  }                                                                                              \
-  QEL_EXPORT void qel_sparse_##p##_dotmv_all_ker_##w##_avx2(QEL_SPARSE_MV_ALL(T, Int), T* dot) { \
-    *dot +=                                                                                      \
-        multiply_slices<T, Int, 2>(RUN, {{PART(), PART(2)}}, x, y, false, own, diagonal, true);  \
-  }                                                                                              \
-  QEL_EXPORT void qel_sparse_##p##_mv_symgs_ker_##w##_avx2(                                      \
-      const DiagBlockFactors* factors, QEL_SPARSE_MV_GROUPS(T, Int), Int thread) {               \
-    multiply_groups(factors, *groups, *descriptor, x, y, thread);                                \
-  }                                                                                              \
-  QEL_EXPORT void qel_sparse_##p##_dotmv_symgs_ker_##w##_avx2(                                   \
-      const DiagBlockFactors* factors, QEL_SPARSE_MV_GROUPS(T, Int), Int thread, T* dot) {       \
-    multiply_groups(factors, *groups, *descriptor, x, y, thread, dot);                           \
-  }                                                                                              \
+#define PRODUCTS(w, Int, p, T)                                                                     \
+  QEL_EXPORT void qel_sparse_##p##_mv_fwd_ker_##w##_avx2(QEL_SPARSE_MV_FORWARD(T, Int)) {          \
+    multiply_slices<T, Int, 1>({height, slices, partial_rows}, {{{column, values, begin}}}, x, y,  \
+                               false);                                                             \
+  }                                                                                                \
+  QEL_EXPORT void qel_sparse_##p##_mv_bwd_ker_##w##_avx2(QEL_SPARSE_MV_BACKWARD(T, Int)) {         \
+    multiply_slices<T, Int, 1>({height, slices, partial_rows}, {{{column, values, begin}}}, x, y,  \
+                               true, own, diagonal);                                               \
+  }                                                                                                \
+  QEL_EXPORT void qel_sparse_##p##_mv_all_ker_##w##_avx2(QEL_SPARSE_MV_ALL(T, Int)) {              \
+    multiply_slices<T, Int, 2>({height, slices, partial_rows},                                     \
+                               {{{column, values, begin}, {column2, values2, begin2}}}, x, y,      \
+                               false, own, diagonal);                                              \
+  }                                                                                                \
+  QEL_EXPORT void qel_sparse_##p##_dotmv_all_ker_##w##_avx2(QEL_SPARSE_MV_ALL(T, Int), T* dot) {   \
+    *dot += multiply_slices<T, Int, 2>({height, slices, partial_rows},                             \
+                                       {{{column, values, begin}, {column2, values2, begin2}}}, x, \
+                                       y, false, own, diagonal, true);                             \
+  }                                                                                                \
+  QEL_EXPORT void qel_sparse_##p##_mv_symgs_ker_##w##_avx2(                                        \
+      const DiagBlockFactors* factors, QEL_SPARSE_MV_GROUPS(T, Int), Int thread) {                 \
+    multiply_groups(factors, *groups, *descriptor, x, y, thread);                                  \
+  }                                                                                                \
+  QEL_EXPORT void qel_sparse_##p##_dotmv_symgs_ker_##w##_avx2(                                     \
+      const DiagBlockFactors* factors, QEL_SPARSE_MV_GROUPS(T, Int), Int thread, T* dot) {         \
+    multiply_groups(factors, *groups, *descriptor, x, y, thread, dot);                             \
+  }                                                                                                \
   DENSE(mv, w, Int, p, T) DENSE(dotmv, w, Int, p, T)
 QEL_SPARSE_SDCZ(PRODUCTS)

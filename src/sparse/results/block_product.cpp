@@ -148,7 +148,7 @@ template <class T>
 BlockProduct<T>::BlockProduct(Pass pass, int64_t b, bool x, bool y, bool z)
     : size(b), line(b), term(1), ld(b), swapped(z) {
   if (z ? !y : x) std::swap(line, term);
-  const auto pick = [&]<bool contiguous, bool swapped>() {
+  const auto pick = [&](auto contiguous, auto swapped) {
     multiply = multiply_block<T, 0, contiguous, swapped>;
     with_constant<5, 8>(b, [&](auto n) { multiply = multiply_block<T, n, contiguous, swapped>; });
     with_constant<1, 4>(b, [&](auto n) {
@@ -160,11 +160,11 @@ BlockProduct<T>::BlockProduct(Pass pass, int64_t b, bool x, bool y, bool z)
     });
   };
   if (z && Complex<T>)  // who leads does not matter in real products
-    x ? pick.template operator()<true, Complex<T>>()
-      : pick.template operator()<false, Complex<T>>();
+    x ? pick(Constant<true>{}, Constant<Complex<T>>{})
+      : pick(Constant<false>{}, Constant<Complex<T>>{});
   else
-    (z ? x : !y) ? pick.template operator()<true, false>()
-                 : pick.template operator()<false, false>();
+    (z ? x : !y) ? pick(Constant<true>{}, Constant<false>{})
+                 : pick(Constant<false>{}, Constant<false>{});
 }
 
 template struct BlockProduct<float>;

@@ -3,8 +3,9 @@
 
 #include "blas/rows.hpp"
 #include "blas/scale.hpp"
-#include "sparse/handles/build.hpp"
 #include "sparse/orders.hpp"
+#include "sparse/results/result_rows.hpp"
+#include "sparse/shared/build.hpp"
 #include "sparse/widened.hpp"
 #include "spblas/dense.hpp"
 #include "spblas/rows.hpp"
@@ -142,14 +143,14 @@ template <class T, class Line>
 void add_mirrored(int64_t n, T factor, Line line, T* w) {
   using W = Wide<T>;
   constexpr int lanes = 32 / sizeof(W);
-  const auto step = [&]<class V, class Widened>(int64_t j) {
-    const Widened sum = converted<W>(load<V>(w + j)), x = converted<W>(rows<V>(line, j));
-    store(w + j,
-          converted<T>(add_product<true>(sum, splat<Widened>(converted<W>(factor)), conj(x))));
+  const auto step = [&]<class V>(int64_t j, V) {
+    const auto sum = converted<W>(load<V>(w + j)), x = converted<W>(rows<V>(line, j));
+    const auto wide = splat<std::remove_const_t<decltype(x)>>(converted<W>(factor));
+    store(w + j, converted<T>(add_product<true>(sum, wide, conj(x))));
   };
   int64_t j = 0;
-  for (; j + lanes <= n; j += lanes) step.template operator()<Vec<T, lanes>, Vec<W, lanes>>(j);
-  for (; j < n; ++j) step.template operator()<T, W>(j);
+  for (; j + lanes <= n; j += lanes) step(j, Vec<T, lanes>{});
+  for (; j < n; ++j) step(j, T{});
 }
 
 template <class T, class Int>

@@ -1,7 +1,12 @@
 // Products of handles with a sparse result.
+//
+// A front end checks its arguments, finds or makes the handle of the result and calls
+// multiply_handles() or multiply_symmetric(). shared/build.hpp then has all threads count and fill
+// rows, by the loops of result_rows.hpp.
 
 #include "kernel_api/sparse_products.hpp"
-#include "sparse/handles/build.hpp"
+#include "sparse/results/result_rows.hpp"
+#include "sparse/shared/build.hpp"
 
 using namespace qel::sparse;
 
@@ -10,16 +15,21 @@ namespace {
 
 using enum SparseStatus;
 
-// fill(stands, inner, outer) with what a product writes: columns, values or both.
-template <class T, class Blocks, class Fill>
-void with_cells(bool elements, bool stands, bool values, const Blocks& blocks, const Fill& fill) {
+// fill(stands, inner, outer) with what a product writes: columns, values or both. `blocks` are the
+// products of blocks.
+template <class T, class Int, class Fill>
+void with_cells(const Result<T, Int>& to, bool stands,
+                const std::pair<Blocks<T>, Blocks<T>>& blocks, const Fill& fill) {
   const auto pass = [&](const auto& inner, const auto& outer) {
-    stands ? fill(std::true_type{}, inner, outer) : fill(std::false_type{}, inner, outer);
+    stands ? fill(Constant<true>{}, inner, outer) : fill(Constant<false>{}, inner, outer);
   };
-  if (!values) return fill(std::false_type{}, Nothing{}, Nothing{});
-  if (elements) return pass(Elements<T, false>{}, Elements<T, false>{});
-  const auto [inner, outer] = blocks();
-  pass(inner, outer);
+  const auto& [inner, outer] = blocks;
+  if (!to.value)
+    fill(Constant<false>{}, Nothing{}, Nothing{});
+  else if (inner.scale == 1)
+    pass(Elements<T, false>{}, Elements<T, false>{});
+  else
+    pass(inner, outer);
 }
 
 template <class Int>
@@ -27,6 +37,43 @@ SparseStatus check_result(Stage stage, const SparseMatrixHandle<Int>& c) {
   if (!c.matrix || (finishes(stage) && !c.matrix->row_begin.data)) return internal_error;
   return uint32_t(stage) - 90 > 4 ? invalid_value : success;
 }
+
+// What a product makes of C. `work` finds out whether C has been counted for the same matrices.
+template <class T, class Int, class Work>
+SparseStatus build_result(Stage stage, bool allocate, MatrixRecord<Int>& c, int64_t terms,
+                          Work&& work, const SparseMatrixHandle<Int>& a,
+                          SparseMatrixHandle<Int>& result) {
+  QEL_TRY((build<T, Int>(stage, allocate, c, terms, work)));
+  if (!work.fits) return invalid_value;
+  result.value_type = a.value_type, result.format = a.format, result.may_copy = a.may_copy;
+  replace(result, std::move(c));
+  return success;
+}
+
+// The rows of C := A * B.
+template <class T, class Int>
+struct GeneralProduct {
+  const Operand<T, Int>&a, &b;
+  const MatrixRecord<Int>& c;
+  const Factor<T, Int> x = a.rows(), y = b.rows();
+  std::atomic<bool> fits = true;
+  using Own = Scratch<T, Int>;
+
+  bool memory(Own& own) const { return own.make(b.record->cols); }
+  void count(Own& own, Int first, Int last, Int* size) const {
+    sparse::count<Int>(first, last, own.place.data - y.base, a.pattern(), b.pattern(), size);
+  }
+  [[gnu::flatten]] void fill(Own& own, Int first, Int last, const Result<T, Int>& to, bool stands) {
+    const Blocks<T> blocks{{stands ? Pass::values : Pass::all, c.block_size,
+                            a.record->col_major_blocks, b.record->col_major_blocks,
+                            c.col_major_blocks}};
+    with_cells(to, stands, {blocks, blocks}, [&](auto stands, const auto& cells, const auto&) {
+      if (!multiply<stands.value>(first, last, own.place.data - y.base, x, y, to,
+                                  Int(to.base - y.base), cells))
+        fits = false;
+    });
+  }
+};
 
 // A result by columns is the product of the transposes by rows.
 template <class T, class Int>
@@ -50,31 +97,8 @@ SparseStatus multiply_handles(SparseOp op_a, const SparseMatrixHandle<Int>& a, S
   c.index_base = l.index_base & r.index_base;
   c.col_major_blocks = l.col_major_blocks && r.col_major_blocks;
   if (finishes(stage) || !allocate) QEL_TRY(go_on_from<T>(result, c));
-  const Factor<T, Int> x = left.rows(), y = right.rows();
-  std::atomic<bool> fits = true;
-  QEL_TRY((build<T, Int>(
-      stage, allocate, c, terms_of(l, r), [&](auto& own) { return own.make(r.cols); },
-      [&](auto& own, Int first, Int last, Int* size) {
-        count<Int>(first, last, own.place.data - y.base, left.pattern(), right.pattern(), size);
-      },
-      [&](auto& own, Int first, Int last, const Result<T, Int>& to, bool stands, bool values) {
-        const auto blocks = [&] {
-          const Blocks<T> product{{stands ? Pass::values : Pass::all, c.block_size,
-                                   l.col_major_blocks, r.col_major_blocks, c.col_major_blocks}};
-          return std::pair(product, product);
-        };
-        with_cells<T>(
-            c.block_size == 1, stands, values, blocks,
-            [&](auto structure_stands, const auto& cells, const auto&) {
-              if (!multiply<structure_stands.value>(first, last, own.place.data - y.base, x, y, to,
-                                                    Int(to.base - y.base), cells))
-                fits = false;
-            });
-      })));
-  if (!fits) return invalid_value;  // C has been counted for other matrices
-  result.value_type = a.value_type, result.format = a.format, result.may_copy = a.may_copy;
-  replace(result, std::move(c));
-  return success;
+  return build_result<T>(stage, allocate, c, terms_of(l, r), GeneralProduct<T, Int>{left, right, c},
+                         a, result);
 }
 
 // All of a matrix of which one triangle is stored.
@@ -113,6 +137,41 @@ std::unique_ptr<MatrixRecord<Int>> completed(const MatrixRecord<Int>& m, bool lo
   return result;
 }
 
+// The rows of the upper triangle of C := A * B * T, or A * T.
+template <class T, class Int>
+struct SymmetricProduct {
+  const Operand<T, Int>&a, &t;
+  const MatrixRecord<Int>*b, &c;  // without B it is null
+  const Factor<T, Int> x = a.rows(), z = t.rows(),
+                       y = b ? a.rows_of(*b, static_cast<const T*>(b->values.data))
+                             : Factor<T, Int>{};
+  std::atomic<bool> fits = true;
+  using Own = Scratch<T, Int>;
+
+  bool memory(Own& own) const {
+    const int64_t inner = b ? a.record->cols : 0, area = int64_t{c.block_size} * c.block_size;
+    return own.make(std::max<int64_t>(c.rows, inner), t.record->rows, inner, inner * area);
+  }
+  void count(Own& own, Int first, Int last, Int* size) const {
+    const Memory<char, Int> memory{own.place.data, own.passed.data, own.column.data};
+    if (b)
+      count_triple<Int>(first, last, memory, a.pattern(), a.template rows_of<char>(*b, nullptr),
+                        t.pattern(), size, Uncounted{});
+    else
+      count_upper<Int>(first, last, memory, a.pattern(), t.pattern(), size, Uncounted{});
+  }
+  [[gnu::flatten]] void fill(Own& own, Int first, Int last, const Result<T, Int>& to, bool stands) {
+    const Memory<T, Int> memory{own.place.data, own.passed.data, own.column.data, own.value.data};
+    const auto blocks =
+        triple_blocks<T>(c.block_size, a.record->col_major_blocks, c.col_major_blocks);
+    with_cells(to, stands, blocks, [&](auto stands, const auto& inner, const auto& outer) {
+      if (!(b ? multiply_triple<stands.value>(first, last, memory, x, y, z, to, inner, outer)
+              : multiply_upper<stands.value>(first, last, memory, x, z, to, outer)))
+        fits = false;
+    });
+  }
+};
+
 // The upper triangle of C := op(A) * B * op(A)', conjugated if complex, for a B of which `lower`
 // or the upper triangle counts. Without B it is the unit matrix.
 struct Middle {
@@ -138,45 +197,9 @@ SparseStatus multiply_symmetric(SparseOp op, const SparseMatrixHandle<Int>& a,
   c.index_base = (b ? *b->matrix : l).index_base;
   c.col_major_blocks = (b ? *b->matrix : l).col_major_blocks;
   if (finishes(stage)) QEL_TRY(go_on_from<T>(result, c));
-  const Factor<T, Int> x = left.rows(), t = right.rows();
-  Factor<T, Int> m{};
-  if (b) m = left.rows_of(*whole, static_cast<const T*>(whole->values.data));
-  const Int inner_size = b ? l.cols : 0;
-  const int64_t area = int64_t{c.block_size} * c.block_size;
-  std::atomic<bool> fits = true;
-  QEL_TRY((build<T, Int>(
-      stage, true, c, b ? terms_of(l, *whole) + terms_of(*whole, r) : terms_of(l, r),
-      [&](auto& own) {
-        return own.make(std::max(l.rows, inner_size), r.rows, inner_size, inner_size * area);
-      },
-      [&](auto& own, Int first, Int last, Int* size) {
-        if (b)
-          count_triple<Int>(first, last, own.place.data, own.passed.data, own.column.data,
-                            left.pattern(), left.template rows_of<char>(*whole, nullptr),
-                            right.pattern(), size, Uncounted{});
-        else
-          count_upper<Int>(first, last, own.place.data, own.passed.data, left.pattern(),
-                           right.pattern(), size, Uncounted{});
-      },
-      [&](auto& own, Int first, Int last, const Result<T, Int>& to, bool stands, bool values) {
-        const auto blocks = [&] {
-          return triple_blocks<T>(c.block_size, l.col_major_blocks, c.col_major_blocks);
-        };
-        with_cells<T>(c.block_size == 1, stands, values, blocks,
-                      [&](auto structure_stands, const auto& inner, const auto& outer) {
-                        constexpr bool s = structure_stands.value;
-                        if (!(b ? multiply_triple<s>(first, last, own.place.data, own.passed.data,
-                                                     own.column.data, own.value.data, x, m, t, to,
-                                                     inner, outer)
-                                : multiply_upper<s>(first, last, own.place.data, own.passed.data, x,
-                                                    t, to, outer)))
-                          fits = false;
-                      });
-      })));
-  if (!fits) return invalid_value;  // C has been counted for other matrices
-  result.value_type = a.value_type, result.format = a.format, result.may_copy = a.may_copy;
-  replace(result, std::move(c));
-  return success;
+  const int64_t terms = b ? terms_of(l, *whole) + terms_of(*whole, r) : terms_of(l, r);
+  return build_result<T>(stage, true, c, terms,
+                         SymmetricProduct<T, Int>{left, right, whole.get(), c}, a, result);
 }
 
 // The arrays of C become its caller's.

@@ -7,40 +7,10 @@
 #include <limits>
 #include <utility>
 
-#include "base/compressed.hpp"
 #include "sparse/results/block_product.hpp"
+#include "sparse/shared/factors.hpp"
 
 namespace qel::sparse {
-
-// ---- factors ----
-
-// Rows whose entries are `scale` elements each, one or a block. One that ends before it begins is
-// empty.
-template <class T, class Int>
-struct Entries {
-  Csr<T, Int> csr;
-  int64_t scale = 1;
-  Row<T, Int> operator[](int64_t r) const {
-    const Row<T, Int> row = csr[r];
-    return {csr.value + (row.column - csr.column) * scale, row.column,
-            std::max<int64_t>(row.count, 0)};
-  }
-};
-
-template <class Int>
-inline constexpr Int zero = 0;
-
-// A matrix whose columns and positions count from `base`.
-template <class T, class Int>
-struct Factor {
-  Int base;
-  const T* value;
-  const Int *column, *start, *end;
-  // Its rows, asked for by numbers that count from `named`, as the columns of another factor do.
-  Entries<T, Int> rows(Int named, int64_t scale) const {
-    return {{value - base * scale, column - base, start - named, end - named, &zero<Int>}, scale};
-  }
-};
 
 // The part of each row that lies at or behind column `own`; their columns ascend. `passed` has how
 // many entries lie before it, and goes on from there: rows of a result come in ascending order.
@@ -126,14 +96,6 @@ std::pair<Blocks<T>, Blocks<T>> triple_blocks(int64_t size, bool a_by_columns, b
 
 // ---- rows of a result ----
 
-template <class T, class Int>
-struct Result {
-  Int base;
-  T* value;
-  Int* column;
-  const Int* start;
-};
-
 // Rows of C from the row that left(r) gives and the rows that its columns name in right(r). `place`
 // is negative before and -1 after. Where the structure stands only values are written, anew. False
 // when C has been counted for other rows.
@@ -169,16 +131,25 @@ bool multiply(Int first, Int last, Int* place, const Factor<T, Int>& a, const Fa
       [&](int64_t r) { return left[r]; }, [&](int64_t) -> const auto& { return right; });
 }
 
+// What triangles take of work memory.
+template <class T, class Int>
+struct Memory {
+  Int* place;             // for each column of C, where a row has it
+  Int* passed;            // for each row of T, as in FromDiagonal
+  Int* column = nullptr;  // of a row of A * B,
+  T* value = nullptr;     // and its values
+};
+
 // A * T from the diagonal on.
 template <bool stands, class T, class Int, class Cells>
-bool multiply_upper(Int first, Int last, Int* place, Int* passed, const Factor<T, Int>& a,
+bool multiply_upper(Int first, Int last, const Memory<T, Int>& memory, const Factor<T, Int>& a,
                     const Factor<T, Int>& t, const Result<T, Int>& c, const Cells& cells) {
   const Entries left = a.rows(0, cells.scale), right = t.rows(a.base, cells.scale);
   return write_rows<stands>(
-      first, last, place - t.base, Int(c.base - t.base), c, cells,
+      first, last, memory.place - t.base, Int(c.base - t.base), c, cells,
       [&](int64_t r) { return left[r]; },
       [&](int64_t r) {
-        return FromDiagonal<T, Int>{right, passed - a.base, Int(r + t.base)};
+        return FromDiagonal<T, Int>{right, memory.passed - a.base, Int(r + t.base)};
       });
 }
 
@@ -199,17 +170,17 @@ struct WorkRow {
 
 // A * B * T from the diagonal on.
 template <bool stands, class T, class Int, class Cells>
-bool multiply_triple(Int first, Int last, Int* place, Int* passed, Int* row_column, T* row,
-                     const Factor<T, Int>& a, const Factor<T, Int>& b, const Factor<T, Int>& t,
-                     const Result<T, Int>& c, const Cells& inner, const Cells& outer) {
+bool multiply_triple(Int first, Int last, const Memory<T, Int>& memory, const Factor<T, Int>& a,
+                     const Factor<T, Int>& b, const Factor<T, Int>& t, const Result<T, Int>& c,
+                     const Cells& inner, const Cells& outer) {
   const Entries left = a.rows(0, inner.scale), middle = b.rows(a.base, inner.scale),
                 right = t.rows(b.base, inner.scale);
-  const WorkRow<T, Int, Cells> product{place - b.base, row_column, row, inner};
+  const WorkRow<T, Int, Cells> product{memory.place - b.base, memory.column, memory.value, inner};
   return write_rows<stands>(
-      first, last, place - t.base, Int(c.base - t.base), c, outer,
+      first, last, memory.place - t.base, Int(c.base - t.base), c, outer,
       [&](int64_t r) { return product(left[r], middle); },
       [&](int64_t r) {
-        return FromDiagonal<T, Int>{right, passed - b.base, Int(r + t.base)};
+        return FromDiagonal<T, Int>{right, memory.passed - b.base, Int(r + t.base)};
       });
 }
 
@@ -229,8 +200,9 @@ struct Uncounted {
 };
 
 template <class Int, class Work>
-void count_upper(Int first, Int last, Int* place, Int* passed, const Factor<char, Int>& a,
+void count_upper(Int first, Int last, const Memory<char, Int>& memory, const Factor<char, Int>& a,
                  const Factor<char, Int>& t, Int* size, Work&& work) {
+  const auto [place, passed, column, value] = memory;
   const Entries left = a.rows(0, 0), right = t.rows(a.base, 0);
   for (int64_t r = first; r < last; ++r) {
     const FromDiagonal<char, Int> rest{right, passed - a.base, Int(r + t.base)};
@@ -238,11 +210,11 @@ void count_upper(Int first, Int last, Int* place, Int* passed, const Factor<char
   }
 }
 template <class Int, class Work>
-void count_triple(Int first, Int last, Int* place, Int* passed, Int* row_column,
-                  const Factor<char, Int>& a, const Factor<char, Int>& b,
-                  const Factor<char, Int>& t, Int* size, Work&& work) {
+void count_triple(Int first, Int last, const Memory<char, Int>& memory, const Factor<char, Int>& a,
+                  const Factor<char, Int>& b, const Factor<char, Int>& t, Int* size, Work&& work) {
+  const auto [place, passed, column, value] = memory;
   const Entries left = a.rows(0, 0), middle = b.rows(a.base, 0), right = t.rows(b.base, 0);
-  const WorkRow<char, Int, Nothing> product{place - b.base, row_column, nullptr, {}};
+  const WorkRow<char, Int, Nothing> product{place - b.base, column, value, {}};
   for (int64_t r = first; r < last; ++r) {
     // The row takes places from r up, above all marks of the rows before it.
     const auto row = product(left[r], Counted{middle, work[r + 1]}, r);

@@ -145,72 +145,76 @@ int32_t smooth_down(int64_t first, int64_t last, int64_t size, const Blocks<T>& 
     spblas::with_size(size, [&](auto n) { sweep_down(first, last, n, blocks, inverses, b, z); });
   return 0;
 }
+// Without `sum` it takes work memory.
 template <class T>
 int32_t smooth_up(int64_t first, int64_t last, int64_t size, const Blocks<T>& blocks,
                   const Inverses<T>& inverses, T* z, T* y, T* sum) {
-  if (size > 0)
-    spblas::with_size(size, [&](auto n) { sweep_up(first, last, n, blocks, inverses, z, y, sum); });
+  if (first >= last || size < 1) return 0;
+  const core::Work<T> own(sum ? 0 : size, 64);
+  if (!sum) {
+    if (!own.data) return int32_t(SparseStatus::no_memory);
+    std::fill_n(sum = own.data, size, T{});
+  }
+  spblas::with_size(size, [&](auto n) { sweep_up(first, last, n, blocks, inverses, z, y, sum); });
   return 0;
 }
 
 // Without rows or elements there may be no `begin`.
-template <class T, class Int>
-int32_t smooth_down(QEL_SPARSE_LU_DOWN(T, Int)) {
-  const Int base = first < last && size > 0 ? *begin : 0;
-  return smooth_down<T>(first, last, size, {values, columns, begin, base, Blocks<T>::lower},
-                        {inverses}, b, z);
+template <class Int>
+Int base_of(Int first, Int last, Int size, const Int* begin) {
+  return first < last && size > 0 ? *begin : 0;
 }
 
 template <class T, class Int>
-int32_t smooth_up(QEL_SPARSE_LU_UP(T, Int)) {
-  if (first >= last || size < 1) return 0;
-  const core::Work<T> sum(size, 64);
-  if (!sum.data) return int32_t(SparseStatus::no_memory);
-  std::fill_n(sum.data, size, T{});
-  return smooth_up<T>(first, last, size, {values, columns, begin, *begin, Blocks<T>::upper, limit},
-                      {inverses}, z, y, sum.data);
+Blocks<T> listed(const T* values, const Int* columns, const Int* counts, Int base) {
+  return {values, columns, counts, base, Blocks<T>::listed};
 }
 
 }  // namespace
 }  // namespace qel::sparse
 
-#define KERNELS(w, Int, p, T)                                                                    \
-  QEL_EXPORT int32_t qel_sparse_##p##_bsr_ng_lu_smoother_lower_solve_def_##w##_avx2(             \
-      QEL_SPARSE_LU_DOWN(T, Int)) {                                                              \
-    return smooth_down(first, last, inverses, size, nullptr, values, begin, columns, b, z);      \
-  }                                                                                              \
-  QEL_EXPORT int32_t qel_sparse_##p##_bsr_ng_lu_smoother_upper_solve_def_##w##_avx2(             \
-      QEL_SPARSE_LU_UP(T, Int)) {                                                                \
-    return smooth_up(first, last, limit, inverses, size, nullptr, values, begin, columns, z, y); \
+#define KERNELS(w, Int, p, T)                                                                      \
+  QEL_EXPORT int32_t qel_sparse_##p##_bsr_ng_lu_smoother_lower_solve_def_##w##_avx2(               \
+      QEL_SPARSE_LU_DOWN(T, Int)) {                                                                \
+    return smooth_down<T>(                                                                         \
+        first, last, size,                                                                         \
+        {values, columns, begin, base_of(first, last, size, begin), Blocks<T>::lower}, {inverses}, \
+        b, z);                                                                                     \
+  }                                                                                                \
+  QEL_EXPORT int32_t qel_sparse_##p##_bsr_ng_lu_smoother_upper_solve_def_##w##_avx2(               \
+      QEL_SPARSE_LU_UP(T, Int)) {                                                                  \
+    return smooth_up<T>(                                                                           \
+        first, last, size,                                                                         \
+        {values, columns, begin, base_of(first, last, size, begin), Blocks<T>::upper, limit},      \
+        {inverses}, z, y, nullptr);                                                                \
   }
 QEL_SPARSE_SDCZ(KERNELS)
 
-#define REAL_LISTS(w, Int, p, T)                                                                 \
-  QEL_EXPORT int32_t qel_sparse_##p##_bsr_ng_fused_lower_solve_##w##_avx2(                       \
-      QEL_SPARSE_LU_LIST_DOWN(T, Int), const BlockPlan<T, Int>* plan) {                          \
-    if (!plan->product || !plan->product->entry) return int32_t(SparseStatus::internal_error);   \
-    return smooth_down<T>(first, last, size, {values, columns, counts, base, Blocks<T>::listed}, \
-                          {inverses, plan->product}, b, z);                                      \
-  }                                                                                              \
-  QEL_EXPORT int32_t qel_sparse_##p##_bsr_ng_fused_upper_solve_##w##_avx2(                       \
-      QEL_SPARSE_LU_LIST_UP(T, Int), const BlockPlan<T, Int>* plan) {                            \
-    if (!plan->product || !plan->product->entry) return int32_t(SparseStatus::internal_error);   \
-    return smooth_up<T>(first, last, size, {values, columns, counts, base, Blocks<T>::listed},   \
-                        {inverses, plan->product}, z, y, sum);                                   \
+#define REAL_LISTS(w, Int, p, T)                                                               \
+  QEL_EXPORT int32_t qel_sparse_##p##_bsr_ng_fused_lower_solve_##w##_avx2(                     \
+      QEL_SPARSE_LU_LIST_DOWN(T, Int), const BlockPlan<T, Int>* plan) {                        \
+    if (!plan->product || !plan->product->entry) return int32_t(SparseStatus::internal_error); \
+    return smooth_down(first, last, size, listed(values, columns, counts, base),               \
+                       {inverses, plan->product}, b, z);                                       \
+  }                                                                                            \
+  QEL_EXPORT int32_t qel_sparse_##p##_bsr_ng_fused_upper_solve_##w##_avx2(                     \
+      QEL_SPARSE_LU_LIST_UP(T, Int), const BlockPlan<T, Int>* plan) {                          \
+    if (!plan->product || !plan->product->entry) return int32_t(SparseStatus::internal_error); \
+    return smooth_up(first, last, size, listed(values, columns, counts, base),                 \
+                     {inverses, plan->product}, z, y, sum);                                    \
   }
 QEL_SPARSE_WIDTHS(REAL_LISTS, s, float)
 QEL_SPARSE_WIDTHS(REAL_LISTS, d, double)
 
-#define COMPLEX_LISTS(w, Int, p, T)                                                              \
-  QEL_EXPORT int32_t qel_sparse_##p##_bsr_ng_fused_lower_solve_##w##_avx2(                       \
-      QEL_SPARSE_LU_LIST_DOWN(T, Int)) {                                                         \
-    return smooth_down<T>(first, last, size, {values, columns, counts, base, Blocks<T>::listed}, \
-                          {nullptr}, b, z);                                                      \
-  }                                                                                              \
-  QEL_EXPORT int32_t qel_sparse_##p##_bsr_ng_fused_upper_solve_##w##_avx2(                       \
-      QEL_SPARSE_LU_LIST_UP(T, Int)) {                                                           \
-    return smooth_up<T>(first, last, size, {values, columns, counts, base, Blocks<T>::listed},   \
-                        {inverses}, z, y, sum);                                                  \
+#define COMPLEX_LISTS(w, Int, p, T)                                                                \
+  QEL_EXPORT int32_t qel_sparse_##p##_bsr_ng_fused_lower_solve_##w##_avx2(                         \
+      QEL_SPARSE_LU_LIST_DOWN(T, Int)) {                                                           \
+    return smooth_down(first, last, size, listed(values, columns, counts, base), {nullptr}, b, z); \
+  }                                                                                                \
+  QEL_EXPORT int32_t qel_sparse_##p##_bsr_ng_fused_upper_solve_##w##_avx2(                         \
+      QEL_SPARSE_LU_LIST_UP(T, Int)) {                                                             \
+    return smooth_up(first, last, size, listed(values, columns, counts, base), {inverses}, z, y,   \
+                     sum);                                                                         \
   }
 QEL_SPARSE_WIDTHS(COMPLEX_LISTS, c, ComplexFloat)
 QEL_SPARSE_WIDTHS(COMPLEX_LISTS, z, ComplexDouble)

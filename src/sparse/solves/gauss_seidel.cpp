@@ -5,7 +5,7 @@
 #include "core_api/memory.hpp"
 #include "kernel_api/sparse_smoothers.hpp"
 #include "sparse/orders.hpp"
-#include "sparse/solves/diagonal.hpp"
+#include "sparse/shared/diagonal.hpp"
 
 using namespace qel;
 using namespace qel::sparse;
@@ -137,13 +137,11 @@ template <class T, class Int>
 }
 
 template <class T, class Int>
-int32_t smooth(QEL_SPARSE_SYMGS_MV_DEF(T, Int)) {
+int32_t smooth(const Triangle<T, Int>& a, int64_t n, T alpha, const T* b, T* x, T* y) {
   if (n < 1) return 0;
   const core::Work<Kept<T, Int>> work(n, 64);
   if (!work.data) return int32_t(SparseStatus::no_memory);
   std::fill_n(work.data, n, Kept<T, Int>{});
-  const Triangle<T, Int> a{
-      values, {n, begin, end, columns, base}, descriptor->fill == SparseFill::lower};
   if (!(a.lower ? smooth_lower<T, Int> : smooth_upper<T, Int>)(a, n, alpha, b, x, work.data))
     return int32_t(SparseStatus::invalid_value);
   if (y) multiply(a, n, work.data, x, y);
@@ -156,10 +154,14 @@ int32_t smooth(QEL_SPARSE_SYMGS_MV_DEF(T, Int)) {
 #define KERNELS(w, Int, p, T)                                                                      \
   QEL_EXPORT int32_t qel_sparse_##p##_csr__g_n_symgs_def_##w##_avx2(                               \
       QEL_SPARSE_SYMGS_DEF(T, Int)) {                                                              \
-    return smooth<T, Int>(n, base, values, begin, end, columns, alpha, b, x, nullptr, descriptor); \
+    return smooth<T, Int>(                                                                         \
+        {values, {n, begin, end, columns, base}, descriptor->fill == SparseFill::lower}, n, alpha, \
+        b, x, nullptr);                                                                            \
   }                                                                                                \
   QEL_EXPORT int32_t qel_sparse_##p##_csr__g_n_symgs_mv_def_##w##_avx2(                            \
       QEL_SPARSE_SYMGS_MV_DEF(T, Int)) {                                                           \
-    return smooth(n, base, values, begin, end, columns, alpha, b, x, y, descriptor);               \
+    return smooth<T, Int>(                                                                         \
+        {values, {n, begin, end, columns, base}, descriptor->fill == SparseFill::lower}, n, alpha, \
+        b, x, y);                                                                                  \
   }
 QEL_SPARSE_SDCZ(KERNELS)

@@ -2,7 +2,8 @@
 // row waits for the one before it.
 
 #include "kernel_api/sparse_smoothers.hpp"
-#include "sparse/solves/sides.hpp"
+#include "sparse/orders.hpp"
+#include "sparse/shared/sides.hpp"
 #include "sparse/widened.hpp"
 
 using namespace qel;
@@ -27,39 +28,41 @@ struct PackedRows {
   Row<T, int16_t> next(int64_t count) {
     return {std::exchange(value, value + count), std::exchange(offset, offset + count), count};
   }
+  void move(int64_t entries) { value += entries, offset += entries; }
 };
 
 // ---- LU ----
 
 template <class T, class Int>
-[[gnu::flatten]] int32_t smooth(QEL_SPARSE_LU_ROWS(T, Int)) {
-  const Csr<T, Int> a{values, columns, begin, begin + 1, &zero<Int>};
+[[gnu::flatten]] int32_t smooth(const Csr<T, Int>& a, int64_t n, const T* diagonal, const T* b,
+                                T* x) {
   const auto solve = [&](int64_t i, bool backward) {
     store_whole(x + i,
                 quotient(subtract_sides(a[i], middle(a[i]), backward, x, b[i]), diagonal[i]));
   };
-  const int64_t n = int64_t{last} - first;
   for (int64_t i = 0; i < n; ++i) solve(i, false);
   for (int64_t i = n; --i >= 0;) solve(i, true);
   return 0;
 }
 
-template <class T, class Int>
-[[gnu::flatten]] int32_t smooth_packed(QEL_SPARSE_LU_PACKED(T, Int)) {
+// A row has near_counts[i] entries around its diagonal, and then far_counts[i] behind column n.
+template <class T>
+[[gnu::flatten]] int32_t smooth_packed(PackedRows<T> a, const uint8_t* near_counts,
+                                       const uint8_t* far_counts, int64_t n, const T* diagonal,
+                                       const T* b, T* x) {
   const auto solve = [&](int64_t i, bool backward) {
-    const Row<T, int16_t> near{values, offsets, near_counts[i]},
-        far{values + near.count, offsets + near.count, far_counts[i]};
+    const Row<T, int16_t> near{a.value, a.offset, near_counts[i]},
+        far{a.value + near.count, a.offset + near.count, far_counts[i]};
     const T left = subtract<few<T>>(far, x + n, b[i]);
     store_whole(x + i,
                 quotient(subtract_sides(near, middle(near), backward, x + i, left), diagonal[i]));
   };
-  const auto move = [&](int64_t entries) { values += entries, offsets += entries; };
   for (int64_t i = 0; i < n; ++i) {
     solve(i, false);
-    move(near_counts[i] + far_counts[i]);
+    a.move(near_counts[i] + far_counts[i]);
   }
   for (int64_t i = n; --i >= 0;) {
-    move(-near_counts[i] - far_counts[i]);
+    a.move(-near_counts[i] - far_counts[i]);
     solve(i, true);
   }
   return 0;
@@ -73,9 +76,10 @@ void scale_start(int64_t n, T alpha, T* x) {
 }
 
 template <class T, class Int>
-[[gnu::flatten]] int32_t relax(QEL_SPARSE_SOR(T, Int)) {
+[[gnu::flatten]] int32_t relax(const Csr<T, Int>& a, int64_t n, T alpha, T omega, bool unit,
+                               const T* b, T* x) {
   scale_start(n, alpha, x);
-  const Csr<T, Int> a{values, columns, begin, end, &base};
+  const Int base = *a.origin;
   for (int64_t i = 0; i < n; ++i) {
     const Row<T, Int> row = a[i];
     T left = unit ? b[i] - x[i] : b[i], diagonal{};
@@ -105,9 +109,7 @@ V add_term(V sum, Widened<V> f) {
   return sum - f.product;
 }
 using sparse::subtract;
-template <class T>
-concept Single = sizeof(Real<T>) == 4;
-template <SumPlan order, Single T, class Int>
+template <SumPlan order, SinglePrecision T, class Int>
 Wide<T> subtract(const Row<T, Int>& row, const T* x, Wide<T> left) {
   return lane_sum<order>(row.count, left, [&]<class V>(int64_t i) {
     using Elements = Pack<T, lanes<V>>;
@@ -116,20 +118,30 @@ Wide<T> subtract(const Row<T, Int>& row, const T* x, Wide<T> left) {
   });
 }
 
+// The upper triangle of a symmetric matrix with ones on its diagonal, and the columns behind it, of
+// which a row has counts[i] entries.
 template <class T, class Int>
-[[gnu::flatten]] int32_t relax_upper(QEL_SPARSE_SOR_UPPER(T, Int)) {
+struct UpperRows {
+  Csr<T, Int> within;
+  PackedRows<T> behind;
+  const uint8_t* counts;
+  int64_t n;
+  bool wider;  // there are columns behind
+};
+
+template <class T, class Int>
+[[gnu::flatten]] int32_t relax_upper(UpperRows<T, Int> a, T alpha, T omega, T* b, T* x) {
   constexpr SumPlan many = std::same_as<T, double> && sizeof(Int) == 8 ? eights<T> : few<T>;
+  const int64_t n = a.n;
   scale_start(n, alpha, x);
-  const Csr<T, Int> a{values, columns, begin, begin + 1, &zero<Int>};
-  PackedRows<T> behind{outer, offsets};
   for (int64_t i = 0; i < n; ++i) {
-    const Row<T, Int> row = a[i];
+    const Row<T, Int> row = a.within[i];
     if (is_zero(alpha)) {
       x[i] = mul(omega, b[i]);
     } else {
       using Sum = Wide<T>;
       Sum left = converted<Sum>(b[i]);
-      if (m > n) left = subtract<few<T>>(behind.next(counts[i]), x + n, left);
+      if (a.wider) left = subtract<few<T>>(a.behind.next(a.counts[i]), x + n, left);
       left = subtract<many>(row, x, left);
       if constexpr (std::same_as<T, float>)
         x[i] = fma(double{omega}, left, double{(1 - omega) * x[i]});
@@ -146,12 +158,11 @@ template <class T, class Int>
 }
 
 template <class T, class Int>
-[[gnu::flatten]] int32_t multiply_upper(QEL_SPARSE_MV_UPPER(T, Int)) {
+[[gnu::flatten]] int32_t multiply_upper(UpperRows<T, Int> a, T alpha, const T* x, T beta, T* y) {
+  const int64_t n = a.n;
   scale(n, 1, beta, y, n);
-  const Csr<T, Int> a{values, columns, begin, begin + 1, &zero<Int>};
-  PackedRows<T> behind{outer, offsets};
   for (int64_t i = 0; i < n; ++i) {
-    const Row<T, Int> row = a[i];
+    const Row<T, Int> row = a.within[i];
     const T factor = mul(alpha, x[i]);
     T sum = x[i];
     for (int64_t k = 0; k < row.count; ++k) {
@@ -159,7 +170,7 @@ template <class T, class Int>
       sum = add_product<false>(sum, row.value[k], x[c]);
       y[c] = add_product<true>(y[c], row.value[k], factor);
     }
-    if (m > n) sum = spblas::row_sum<few<T>, false>(behind.next(counts[i]), x + n, {}, sum);
+    if (a.wider) sum = spblas::row_sum<few<T>, false>(a.behind.next(a.counts[i]), x + n, {}, sum);
     y[i] = add_product<true>(y[i], alpha, sum);
   }
   return 0;
@@ -171,23 +182,26 @@ template <class T, class Int>
 #define KERNELS(w, Int, p, T)                                                                     \
   QEL_EXPORT int32_t qel_sparse_##p##_csr_lu_smoother_def_ker_##w##_avx2(                         \
       QEL_SPARSE_LU_ROWS(T, Int)) {                                                               \
-    return smooth(first, last, nullptr, diagonal, values, begin, columns, x, b);                  \
+    return smooth<T, Int>({values, columns, begin, begin + 1, &zero<Int>}, int64_t{last} - first, \
+                          diagonal, b, x);                                                        \
   }                                                                                               \
   QEL_EXPORT int32_t qel_sparse_##p##_csr_lu_smoother_opt_ker_##w##_avx2(                         \
       QEL_SPARSE_LU_PACKED(T, Int)) {                                                             \
-    return smooth_packed<T, Int>(n, nullptr, near_counts, far_counts, offsets, values, diagonal,  \
-                                 x, b);                                                           \
+    return smooth_packed<T>({values, offsets}, near_counts, far_counts, n, diagonal, b, x);       \
   }                                                                                               \
   QEL_EXPORT int32_t qel_sparse_##p##_csr_seq_fw_sor_def_##w##_avx2(QEL_SPARSE_SOR(T, Int)) {     \
-    return relax(n, nullptr, alpha, omega, unit, base, begin, end, columns, values, x, b);        \
+    return relax<T, Int>({values, columns, begin, end, &base}, n, alpha, omega, unit != 0, b, x); \
   }                                                                                               \
   QEL_EXPORT int32_t qel_sparse_##p##_csr_seq_sym_u_full_fw_sor_##w##_avx2(                       \
       QEL_SPARSE_SOR_UPPER(T, Int)) {                                                             \
-    return relax_upper(n, m, alpha, omega, begin, columns, values, counts, offsets, outer, x, b); \
+    return relax_upper<T, Int>(                                                                   \
+        {{values, columns, begin, begin + 1, &zero<Int>}, {outer, offsets}, counts, n, m > n},    \
+        alpha, omega, b, x);                                                                      \
   }                                                                                               \
   QEL_EXPORT int32_t qel_sparse_##p##_csr_seq_nt_sym_full_u_mv_##w##_avx2(                        \
       QEL_SPARSE_MV_UPPER(T, Int)) {                                                              \
-    return multiply_upper(n, m, alpha, beta, begin, columns, values, nullptr, counts, offsets,    \
-                          outer, x, y);                                                           \
+    return multiply_upper<T, Int>(                                                                \
+        {{values, columns, begin, begin + 1, &zero<Int>}, {outer, offsets}, counts, n, m > n},    \
+        alpha, x, beta, y);                                                                       \
   }
 QEL_SPARSE_SDCZ(KERNELS)

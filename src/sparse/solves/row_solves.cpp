@@ -1,9 +1,12 @@
 // Triangular solves, a row or a row of blocks in each call, and those with small dense triangles.
+//
+// Rows of single entries are solved by shared/unknown.hpp, triangles of blocks by
+// spblas/bsr/solve.hpp.
 
 #include "core_api/lapack.hpp"
 #include "kernel_api/sparse_solves.hpp"
-#include "sparse/handle.hpp"
-#include "sparse/solves/unknown.hpp"
+#include "sparse/shared/handle.hpp"
+#include "sparse/shared/unknown.hpp"
 #include "spblas/bsr/solve.hpp"
 
 using namespace qel;
@@ -13,26 +16,37 @@ namespace qel::sparse {
 using namespace spblas;
 namespace {
 
+// A triangle as the calls tell it, each of which solves for a row. `ends` are where the rows end on
+// the other side of the diagonal, and `at` has the first entry of each that is not left of it.
+template <class T, class Int>
+struct Triangle {
+  const T* values;
+  const Int *columns, *ends, *at;
+  Int base;
+  bool unit;
+  template <bool upper>
+  Range range(int64_t r) const {
+    return range_of<upper>(r, int64_t{ends[r]} - base, at[r], columns, base);
+  }
+};
+
 // ---- rows of single entries ----
 
 template <bool upper, class T, class Int>
-[[gnu::flatten]] int32_t solve_row(QEL_SPARSE_SV_ROW(T, Int)) {
-  const int64_t r = order[k], diagonal = at[r];
-  const Range range = range_of<upper>(r, int64_t{ends[r]} - base, diagonal, columns, base);
-  const Row<T, Int> row{values + range.from, columns + range.from, range.to - range.from};
+[[gnu::flatten]] int32_t solve_row(const Triangle<T, Int>& a, int64_t r, T alpha, const T* b,
+                                   T* x) {
+  const Range range = a.template range<upper>(r);
+  const Row<T, Int> row{a.values + range.from, a.columns + range.from, range.to - range.from};
   fetch_next(row, upper);
-  store_whole(x + r,
-              find_unknown<upper>(row, unit ? nullptr : values + diagonal, alpha, b[r], x - base));
+  const T* const diagonal = a.unit ? nullptr : a.values + a.at[r];
+  store_whole(x + r, find_unknown<upper>(row, diagonal, alpha, b[r], x - a.base));
   return 0;
 }
 
-template <bool conjugated, class T, class Int>
-int32_t solve_diagonal(Int unit, Int row, T alpha, const T* values, const Int* at, const T* b,
-                       T* x) {
-  const T left = mul(alpha, b[row]);
-  x[row] = unit         ? left
-           : conjugated ? quotient(left, conj(values[at[row]]))
-                        : quotient(left, values[at[row]]);
+template <bool conjugated, class T>
+int32_t solve_diagonal(const T* diagonal, T alpha, const T* b, T* x) {  // null: 1
+  const T left = mul(alpha, *b);
+  *x = !diagonal ? left : quotient(left, conjugated ? conj(*diagonal) : *diagonal);
   return 0;
 }
 
@@ -71,41 +85,56 @@ template <bool by_columns, bool upper, class T, class Size>
       });
 }
 
+// What calls say of the blocks beside.
+struct BlockShape {
+  int64_t size;
+  bool by_columns, whole, turned;  // whole diagonal blocks count, or their triangles
+  const DiagBlockFactors* factors;
+};
+template <class Int>
+BlockShape shape_of(Int size, Int by_columns, SparseMatrixKind kind, Int turned,
+                    const DiagBlockFactors* factors) {
+  using enum SparseMatrixKind;
+  return {size, by_columns != 0, kind == block_triangular || kind == block_diagonal, turned != 0,
+          factors};
+}
+
 template <bool upper, class T, class Int>
-int32_t solve_block_row(QEL_SPARSE_BSR_SV_ROW(T, Int)) {
-  const int64_t r = order[k], diagonal = at[r], n = size;
-  const Range range = range_of<upper>(r, int64_t{ends[r]} - base, diagonal, columns, base);
+int32_t solve_block_row(const Triangle<T, Int>& triangle, const BlockShape& shape, int64_t r,
+                        T alpha, const T* b, T* x) {
+  const auto& [n, by_columns, whole, turned, factors] = shape;
+  const auto& [values, columns, ends, at, base, unit] = triangle;
+  const Range range = triangle.template range<upper>(r);
   const Bsr<T> a{values, columns, ends, ends, base, base};
-  const bool whole =
-      kind == SparseMatrixKind::block_triangular || kind == SparseMatrixKind::block_diagonal;
   const T* const reciprocals =
       whole || unit ? nullptr : static_cast<const T*>(factors->reciprocals.data) + r * n;
   T* const own = x + r * n;
   with_size(n, [&](auto constant) {
     by_columns ? subtract_row<true, upper>(a, range, constant, alpha, b + r * n, x, own)
                : subtract_row<false, upper>(a, range, constant, alpha, b + r * n, x, own);
-    if (!whole) substitute<upper>(a.block(diagonal, constant), by_columns != 0, reciprocals, own);
+    if (!whole) substitute<upper>(a.block(at[r], constant), by_columns, reciprocals, own);
   });
-  if (whole && !unit) solve_factored(*factors, !by_columns != !turned ? 'N' : 'T', r, n, 1, own, n);
+  if (whole && !unit) solve_factored(*factors, by_columns == turned ? 'T' : 'N', r, n, 1, own, n);
   return 0;
 }
 
-template <class T, class Int>
-int32_t solve_block(QEL_SPARSE_BSR_SV_DIAGONAL(T, Int)) {
-  const int64_t n = size, first = row * n;
-  multiply(n, alpha, b + first, x + first);
-  solve_factored(*factors, trans, row, n, 1, x + first, n);
+template <class T>
+int32_t solve_block(const DiagBlockFactors& factors, char trans, int64_t row, int64_t n, T alpha,
+                    const T* b, T* x) {
+  multiply(n, alpha, b + row * n, x + row * n);
+  solve_factored(factors, trans, row, n, 1, x + row * n, n);
   return 0;
 }
 
-template <class T, class Int>
-int32_t solve_block_columns(QEL_SPARSE_BSR_SM_DIAGONAL(T, Int)) {
-  const int64_t n = size, first = row * n;
-  if (layout != MatrixLayout::row_major || count == 1) {
-    const int64_t step = rows * n;
+// `count` columns of dense matrices of `length` rows without gaps.
+template <class T>
+int32_t solve_block_columns(const DiagBlockFactors& factors, int64_t row, int64_t n, T alpha,
+                            bool by_rows, int64_t length, int64_t count, const T* b, T* x) {
+  const int64_t first = row * n;
+  if (!by_rows || count == 1) {
     for (int64_t j = 0; j < count; ++j)
-      multiply(n, alpha, b + first + j * step, x + first + j * step);
-    solve_factored(*factors, 'N', row, n, count, x + first, step);
+      multiply(n, alpha, b + first + j * length, x + first + j * length);
+    solve_factored(factors, 'N', row, n, count, x + first, length);
     return 0;
   }
   Array<T> column;
@@ -113,7 +142,7 @@ int32_t solve_block_columns(QEL_SPARSE_BSR_SM_DIAGONAL(T, Int)) {
   for (int64_t j = 0; j < count; ++j) {
     const int64_t at = first * count + j;
     for (int64_t i = 0; i < n; ++i) column.data[i] = mul(alpha, b[at + i * count]);
-    solve_factored(*factors, 'N', row, n, 1, column.data, n);
+    solve_factored(factors, 'N', row, n, 1, column.data, n);
     for (int64_t i = 0; i < n; ++i) x[at + i * count] = column.data[i];
   }
   return 0;
@@ -132,9 +161,10 @@ T subtract_product(T left, T element, T x) {
     return fnma(element, x, left);
 }
 
-template <class T, class Int>
-int32_t solve_blocks(QEL_SPARSE_BSR_SV(T, Int)) {
-  const int64_t n = size, down = by_columns ? 1 : n, across = by_columns ? n : 1;
+template <class T>
+int32_t solve_blocks(const Bsr<T>& a, int64_t rows, int64_t n, bool by_columns, char fill,
+                     bool unit, T alpha, const T* b, T* x) {
+  const int64_t down = by_columns ? 1 : n, across = by_columns ? n : 1;
   Array<T> copy;
   Array<int64_t> pivots;
   if (!copy.make(n * n * sizeof(T)) || !pivots.make(n * sizeof(int64_t)))
@@ -144,9 +174,9 @@ int32_t solve_blocks(QEL_SPARSE_BSR_SV(T, Int)) {
     T* const own = x + r * n;
     const T* diagonal = nullptr;
     multiply(n, alpha, b + r * n, own);
-    for (int64_t p = int64_t{begin[r]} - base; p < int64_t{end[r]} - base; ++p) {
-      const int64_t c = int64_t{columns[p]} - base;
-      const T* const block = values + p * n * n;
+    for (int64_t p = a.begin(r), end = a.end(r); p < end; ++p) {
+      const int64_t c = a.column(p);
+      const T* const block = a.block(p, n).at;
       if (c == r) diagonal = block;
       if (fill == 'L' ? c >= r : fill != 'U' || c <= r) continue;
       for (int64_t i = 0; i < n; ++i) {
@@ -156,7 +186,7 @@ int32_t solve_blocks(QEL_SPARSE_BSR_SV(T, Int)) {
         own[i] = left;
       }
     }
-    if (!diagonal || diag == SparseDiag::unit) continue;
+    if (!diagonal || unit) continue;
     for (int64_t i = 0; i < n; ++i)
       for (int64_t j = 0; j < n; ++j) copy.data[i * n + j] = diagonal[i * down + j * across];
     const int64_t one = 1;
@@ -170,7 +200,7 @@ int32_t solve_blocks(QEL_SPARSE_BSR_SV(T, Int)) {
 // ---- dense triangles ----
 
 template <int n, bool upper, class T>
-void solve_dense(QEL_SPARSE_DENSE_SV(T)) {
+void solve_dense(const T* a, const T* b, T* x, const T* reciprocals) {
   std::copy_n(b, n, x);
   substitute<upper>(Block<T, Constant<n>>{a}, true, reciprocals, x);
 }
@@ -178,43 +208,42 @@ void solve_dense(QEL_SPARSE_DENSE_SV(T)) {
 }  // namespace
 }  // namespace qel::sparse
 
-#define KERNELS(w, Int, p, T)                                                                     \
-  QEL_EXPORT int32_t qel_sparse_##p##_csr_ntl_sv_ker_##w##_avx2(QEL_SPARSE_SV_ROW(T, Int)) {      \
-    return solve_row<false>(unit, k, alpha, values, columns, ends, order, at, b, x, base);        \
-  }                                                                                               \
-  QEL_EXPORT int32_t qel_sparse_##p##_csr_ntu_sv_ker_##w##_avx2(QEL_SPARSE_SV_ROW(T, Int)) {      \
-    return solve_row<true>(unit, k, alpha, values, columns, ends, order, at, b, x, base);         \
-  }                                                                                               \
-  QEL_EXPORT int32_t qel_sparse_##p##_csr_ntd_sv_ker_##w##_avx2(QEL_SPARSE_SV_DIAGONAL(T, Int)) { \
-    return solve_diagonal<false>(unit, row, alpha, values, at, b, x);                             \
-  }                                                                                               \
-  QEL_EXPORT int32_t qel_sparse_##p##_csr_ctd_sv_ker_##w##_avx2(QEL_SPARSE_SV_DIAGONAL(T, Int)) { \
-    return solve_diagonal<true>(unit, row, alpha, values, at, b, x);                              \
+#define ROW(side, upper, w, Int, p, T)                                                             \
+  QEL_EXPORT int32_t qel_sparse_##p##_csr_nt##side##_sv_ker_##w##_avx2(                            \
+      QEL_SPARSE_SV_ROW(T, Int)) {                                                                 \
+    return solve_row<upper, T, Int>({values, columns, ends, at, base, unit != 0}, order[k], alpha, \
+                                    b, x);                                                         \
+  }                                                                                                \
+  QEL_EXPORT int32_t qel_sparse_##p##_bsr_nt##side##_sv_ker_##w##_avx2(                            \
+      QEL_SPARSE_BSR_SV_ROW(T, Int)) {                                                             \
+    return solve_block_row<upper, T, Int>({values, columns, ends, at, base, unit != 0},            \
+                                          shape_of(size, by_columns, kind, turned, factors),       \
+                                          order[k], alpha, b, x);                                  \
+  }
+#define DIAGONAL(letter, conjugated, w, Int, p, T)                                                 \
+  QEL_EXPORT int32_t qel_sparse_##p##_csr_##letter##td_sv_ker_##w##_avx2(                          \
+      QEL_SPARSE_SV_DIAGONAL(T, Int)) {                                                            \
+    return solve_diagonal<conjugated>(unit ? nullptr : values + at[row], alpha, b + row, x + row); \
+  }
+#define KERNELS(w, Int, p, T)                                                                 \
+  ROW(l, false, w, Int, p, T)                                                                 \
+  ROW(u, true, w, Int, p, T)                                                                  \
+  DIAGONAL(n, false, w, Int, p, T)                                                            \
+  DIAGONAL(c, true, w, Int, p, T)                                                             \
+  QEL_EXPORT int32_t qel_sparse_##p##_bsr_ntd_sv_ker_##w##_avx2(                              \
+      QEL_SPARSE_BSR_SV_DIAGONAL(T, Int)) {                                                   \
+    return solve_block(*factors, trans, row, size, alpha, b, x);                              \
+  }                                                                                           \
+  QEL_EXPORT int32_t qel_sparse_##p##_bsr_ntd_sm_ker_##w##_avx2(                              \
+      QEL_SPARSE_BSR_SM_DIAGONAL(T, Int)) {                                                   \
+    return solve_block_columns(*factors, row, size, alpha, layout == MatrixLayout::row_major, \
+                               int64_t{rows} * size, count, b, x);                            \
+  }                                                                                           \
+  QEL_EXPORT int32_t qel_sparse_##p##_bsr_nt_sv_noopt_##w##_avx2(QEL_SPARSE_BSR_SV(T, Int)) { \
+    return solve_blocks(Bsr<T>{values, columns, begin, end, base, base}, rows, size,          \
+                        by_columns != 0, fill, diag == SparseDiag::unit, alpha, b, x);        \
   }
 QEL_SPARSE_SDCZ(KERNELS)
-
-#define BLOCK_KERNELS(w, Int, p, T)                                                               \
-  QEL_EXPORT int32_t qel_sparse_##p##_bsr_ntl_sv_ker_##w##_avx2(QEL_SPARSE_BSR_SV_ROW(T, Int)) {  \
-    return solve_block_row<false>(unit, k, size, by_columns, alpha, values, columns, ends, order, \
-                                  at, b, x, base, factors, kind, turned);                         \
-  }                                                                                               \
-  QEL_EXPORT int32_t qel_sparse_##p##_bsr_ntu_sv_ker_##w##_avx2(QEL_SPARSE_BSR_SV_ROW(T, Int)) {  \
-    return solve_block_row<true>(unit, k, size, by_columns, alpha, values, columns, ends, order,  \
-                                 at, b, x, base, factors, kind, turned);                          \
-  }                                                                                               \
-  QEL_EXPORT int32_t qel_sparse_##p##_bsr_ntd_sv_ker_##w##_avx2(                                  \
-      QEL_SPARSE_BSR_SV_DIAGONAL(T, Int)) {                                                       \
-    return solve_block<T, Int>(trans, row, size, alpha, nullptr, b, x, factors);                  \
-  }                                                                                               \
-  QEL_EXPORT int32_t qel_sparse_##p##_bsr_ntd_sm_ker_##w##_avx2(                                  \
-      QEL_SPARSE_BSR_SM_DIAGONAL(T, Int)) {                                                       \
-    return solve_block_columns<T, Int>(row, rows, size, layout, count, alpha, b, x, factors);     \
-  }                                                                                               \
-  QEL_EXPORT int32_t qel_sparse_##p##_bsr_nt_sv_noopt_##w##_avx2(QEL_SPARSE_BSR_SV(T, Int)) {     \
-    return solve_blocks<T, Int>(rows, size, by_columns, alpha, values, columns, begin, end, b, x, \
-                                diag, base, fill);                                                \
-  }
-QEL_SPARSE_SDCZ(BLOCK_KERNELS)
 
 #define DENSE(w, Int, p, T, side, upper, n)                                 \
   QEL_EXPORT void qel_sparse_##p##_dense_##side##_sv##n##x##n##_##w##_avx2( \

@@ -6,7 +6,7 @@
 #include <limits>
 
 #include "base/compressed.hpp"
-#include "sparse/handle.hpp"
+#include "sparse/shared/handle.hpp"
 
 namespace qel::sparse {
 

@@ -2,7 +2,7 @@
 
 // A row of a smoother, which takes the unknowns on both sides of the diagonal.
 
-#include "sparse/orders.hpp"
+#include "sparse/shared/subtract.hpp"
 
 namespace qel::sparse {
 

@@ -8,7 +8,7 @@
 #include <bit>
 #include <cstdint>
 
-#include "sparse/handle.hpp"
+#include "sparse/shared/handle.hpp"
 
 namespace qel::sparse {
 

@@ -7,8 +7,8 @@
 
 #include "core_api/threads.hpp"
 #include "kernel_api/sparse_products.hpp"
-#include "sparse/handles/convert.hpp"
-#include "sparse/results/result_rows.hpp"
+#include "sparse/shared/convert.hpp"
+#include "sparse/shared/factors.hpp"
 
 namespace qel::sparse {
 
@@ -142,23 +142,27 @@ using Stage = SparseProductStage;
 constexpr bool finishes(Stage s) { return s == Stage::finish || s == Stage::finish_structure; }
 constexpr bool has_values(Stage s) { return s == Stage::whole || s == Stage::finish; }
 
-// Fills C, which has its sizes, and arrays where the stage goes on from them. count(own, first,
-// last, size) leaves the size of row r in size[r + 1]; fill(own, first, last, result, stands,
-// values) writes columns, unless these stand, and values. Without `allocate` only arrays that C has
-// are filled.
-template <class T, class Int, class Make, class Count, class Fill>
-SparseStatus build(Stage stage, bool allocate, MatrixRecord<Int>& c, int64_t terms,
-                   const Make& make, const Count& count, const Fill& fill) {
+// Fills C, which has its sizes, and arrays where the stage goes on from them. `work` does it for
+// some rows at a time, from `first` to `last`:
+//
+//   memory(own)                           what a thread needs; false when refused
+//   count(own, first, last, size)         leaves the size of row r in size[r + 1]
+//   fill(own, first, last, to, stands)    writes columns, unless these stand, and values, if any
+//
+// Without `allocate` only arrays that C has are filled.
+template <class T, class Int, class Work>
+SparseStatus build(Stage stage, bool allocate, MatrixRecord<Int>& c, int64_t terms, Work& work) {
   using enum SparseStatus;
+  using Own = Scratch<T, Int>;
+  const auto memory = [&](Own& own) { return work.memory(own); };
   const int64_t rows = c.rows;
   if (!finishes(stage)) {
     if (!c.row_begin.data && !c.row_begin.make((rows + 1) * sizeof(Int))) return no_memory;
     Int* const size = c.row_begin.data;
     std::fill_n(size, rows + 1, Int{});
-    QEL_TRY(
-        (for_rows<Scratch<T, Int>>(rows, terms, make, [&](auto& own, int64_t first, int64_t last) {
-          count(own, Int(first), Int(last), size);
-        })));
+    QEL_TRY(for_rows<Own>(rows, terms, memory, [&](Own& own, int64_t first, int64_t last) {
+      work.count(own, Int(first), Int(last), size);
+    }));
     int64_t all = c.index_base;
     for (int64_t r = 0; r < rows; ++r) all += size[r + 1];
     if (all > std::numeric_limits<Int>::max()) return no_memory;
@@ -174,10 +178,10 @@ SparseStatus build(Stage stage, bool allocate, MatrixRecord<Int>& c, int64_t ter
   if (has_values(stage) && allocate && !c.values.data && !c.values.make(bytes)) return no_memory;
   const bool values = has_values(stage) && c.values.data;
   if (stands && !values) return success;
-  const Result<T, Int> result{c.index_base, static_cast<T*>(c.values.data), c.col_index.data,
-                              c.row_begin.data};
-  return for_rows<Scratch<T, Int>>(rows, terms, make, [&](auto& own, int64_t first, int64_t last) {
-    fill(own, Int(first), Int(last), result, stands, values);
+  const Result<T, Int> to{c.index_base, values ? static_cast<T*>(c.values.data) : nullptr,
+                          c.col_index.data, c.row_begin.data};
+  return for_rows<Own>(rows, terms, memory, [&](Own& own, int64_t first, int64_t last) {
+    work.fill(own, Int(first), Int(last), to, stands);
   });
 }
 
