@@ -69,23 +69,18 @@ QEL_FOR_SDCZ(TRIANGULAR)
 
 }  // namespace qel
 
-#define TRIANGULAR_EXPORT(name, routine, T)                                                     \
-  QEL_EXPORT void qel_blas_avx2_x##name(const char* side, const char* uplo, const char* transa, \
-                                        const char* diag, const int64_t* m, const int64_t* n,   \
-                                        const T* alpha, const T* a, const int64_t* lda, T* b,   \
-                                        const int64_t* ldb) {                                   \
-    using namespace qel;                                                                        \
-    if (*m < 1 || *n < 1) return;                                                               \
-    const Side on = decode_side(*side);                                                         \
-    routine<T>({on,                                                                             \
-                decode_op(*transa, Op::transpose),                                              \
-                same_letter(*diag, 'U') ? Diag::unit : Diag::non_unit,                          \
-                *m,                                                                             \
-                *n,                                                                             \
-                *alpha,                                                                         \
-                {a, on == Side::left ? *m : *n, *lda, decode_uplo(*uplo)},                      \
-                b,                                                                              \
-                *ldb});                                                                         \
+#define TRIANGULAR_EXPORT(name, routine, T)                                                        \
+  QEL_EXPORT void qel_blas_avx2_x##name(const char* side, const char* uplo, const char* transa,    \
+                                        const char* diag, const int64_t* m, const int64_t* n,      \
+                                        const T* alpha, const T* a, const int64_t* lda, T* b,      \
+                                        const int64_t* ldb) {                                      \
+    using namespace qel;                                                                           \
+    if (*m < 1 || *n < 1) return;                                                                  \
+    const Side on = decode_side(*side);                                                            \
+    const FullTriangle<const T> triangle{a, on == Side::left ? *m : *n, *lda, decode_uplo(*uplo)}; \
+    routine<T>({on, decode_op(*transa, Op::transpose),                                             \
+                same_letter(*diag, 'U') ? Diag::unit : Diag::non_unit, *m, *n, *alpha, triangle,   \
+                b, *ldb});                                                                         \
   }
 #define TRIANGULAR_EXPORTS(p, T) \
   TRIANGULAR_EXPORT(p##trmm, trmm, T) TRIANGULAR_EXPORT(p##trsm, trsm, T)

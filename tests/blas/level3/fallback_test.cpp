@@ -67,9 +67,9 @@ TYPED_TEST(Fallback, runs_every_operation) {
   this->expect(Operation::syr2k, k, [&](T* c) {
     rank2k_unpacked<T, false>(lower, {transpose, none, n, n, k, alpha, a, 7, b, 8, beta, c, 9});
   });
+  const FullTriangle<const T> factor{a, n, 7, lower};
   const auto triangular = [&](T* c) {
-    return TriangularCall<T>{Side::right, transpose, Diag::non_unit, n, n, alpha, {a, n, 7, lower},
-                             c,           9};
+    return TriangularCall<T>{Side::right, transpose, Diag::non_unit, n, n, alpha, factor, c, 9};
   };
   this->expect(Operation::trmm, n, [&](T* c) { trmm_unpacked<T>(triangular(c)); });
   this->expect(Operation::trsm, n, [&](T* c) { trsm_unpacked<T>(triangular(c)); });

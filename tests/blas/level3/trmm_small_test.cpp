@@ -39,15 +39,8 @@ bool meets_rounded(int order, Uplo uplo, Diag diag, int row, int term, int other
   for (T& x : b.all) x = 0;
   a(row, other) = 1, b(other, column) = -1;
   a(row, term) = 1 + e, b(term, column) = 1 - e;
-  trmm_small<T>({Side::left,
-                 Op::none,
-                 diag,
-                 order,
-                 5,
-                 T{1},
-                 {a.data(), order, order, uplo},
-                 b.data(),
-                 order});
+  const FullTriangle<const T> triangle{a.data(), order, order, uplo};
+  trmm_small<T>({Side::left, Op::none, diag, order, 5, T{1}, triangle, b.data(), order});
   EXPECT_TRUE(b(row, column) == 0 || b(row, column) == -e * e);
   return b(row, column) == 0;
 }

@@ -93,9 +93,9 @@ TYPED_TEST(UnpackedOrder, of_symmetric_and_triangular_operations) {
 
   x(k, 0) = T{};
   Matrix<T> solved = x;
-  TriangularCall<T> call{
-      Side::left, Op::transpose, Diag::unit, k + 1, 1, T{1}, {a.data(), k + 1, k + 1, Uplo::upper},
-      x.data(),   k + 1};
+  const FullTriangle<const T> factor{a.data(), k + 1, k + 1, Uplo::upper};
+  TriangularCall<T> call{Side::left, Op::transpose, Diag::unit, k + 1, 1,
+                         T{1},       factor,        x.data(),   k + 1};
   trmm_unpacked(call);
   EXPECT_EQ(this->value(x(k, 0)), this->pick({30, 30, 27, 27}));
   call.b = solved.data();

@@ -39,16 +39,9 @@ TYPED_TEST(UnpackedTriangular, solves_a_column_alike_among_others) {
       for (const T alpha : {T{1}, random.value<T>()}) {
         const Matrix<T> a = triangle<T>(o, order, random);
         Matrix<T> many(order, 5, order, random), each = many;
+        const FullTriangle<const T> factor{a.data(), order, a.ld, o.uplo};
         const auto solve = [&](int64_t columns, T* b) {
-          trsm_unpacked<T>({o.side,
-                            o.op,
-                            o.diag,
-                            order,
-                            columns,
-                            alpha,
-                            {a.data(), order, a.ld, o.uplo},
-                            b,
-                            order});
+          trsm_unpacked<T>({o.side, o.op, o.diag, order, columns, alpha, factor, b, order});
         };
         solve(5, many.data());
         for (int64_t j = 0; j < 5; ++j) {
@@ -67,15 +60,9 @@ T divide_by_pivot(T b, T pivot) {
   for (T& element : a.all) element = T{};
   for (int64_t i = 0; i < order; ++i) a(i, i) = pivot;
   for (T& element : x.all) element = b;
-  trsm_recursive<T>({Side::left,
-                     Op::none,
-                     Diag::non_unit,
-                     order,
-                     lines,
-                     T{1},
-                     {a.data(), order, order, Uplo::lower},
-                     x.data(),
-                     order});
+  const FullTriangle<const T> factor{a.data(), order, order, Uplo::lower};
+  trsm_recursive<T>(
+      {Side::left, Op::none, Diag::non_unit, order, lines, T{1}, factor, x.data(), order});
   for (const T& element : x.all) EXPECT_TRUE(same_bits(element, x(0, 0)));
   return x(0, 0);
 }
@@ -127,15 +114,8 @@ TYPED_TEST(UnpackedTriangular, a_zero_alpha_clears_without_reading) {
   const Matrix<T> a(9, 9, 9);  // poisoned, like B
   const auto check = [&](void (*clear)(const TriangularCall<T>&)) {
     Matrix<T> b(9, 5, 10);
-    clear({Side::left,
-           Op::none,
-           Diag::non_unit,
-           9,
-           5,
-           -T{},
-           {a.data(), 9, 9, Uplo::upper},
-           b.data(),
-           b.ld});
+    const FullTriangle<const T> factor{a.data(), 9, 9, Uplo::upper};
+    clear({Side::left, Op::none, Diag::non_unit, 9, 5, -T{}, factor, b.data(), b.ld});
     for (int64_t j = 0; j < 5; ++j)
       for (int64_t i = 0; i < 9; ++i) EXPECT_TRUE(same_bits(b(i, j), T{}));
   };

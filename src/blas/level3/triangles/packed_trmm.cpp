@@ -107,14 +107,9 @@ void packed_trmm(const PackedCall<T>& x) {
     using namespace qel;                                                                          \
     if (*m < 1 || *n < 1) return;                                                                 \
     const Side on = decode_side(*side);                                                           \
-    packed_trmm<T>({on,                                                                           \
-                    same_letter(*transa, 'N') ? Op::none : Op::transpose,                         \
-                    same_letter(*diag, 'U') ? Diag::unit : Diag::non_unit,                        \
-                    *m,                                                                           \
-                    *n,                                                                           \
-                    *alpha,                                                                       \
-                    {ap, on == Side::left ? *m : *n, decode_uplo(*uplo)},                         \
-                    b,                                                                            \
-                    *ldb});                                                                       \
+    const PackedTriangle<const T> triangle{ap, on == Side::left ? *m : *n, decode_uplo(*uplo)};   \
+    packed_trmm<T>({on, same_letter(*transa, 'N') ? Op::none : Op::transpose,                     \
+                    same_letter(*diag, 'U') ? Diag::unit : Diag::non_unit, *m, *n, *alpha,        \
+                    triangle, b, *ldb});                                                          \
   }
 QEL_FOR_SD(PACKED_TRMM)

@@ -78,15 +78,9 @@ struct Solver {
   TriangularCall<T> unpacked(int64_t order, int64_t lines, const View<const T>& a,
                              const View<T>& b) const {
     const bool left = side == Side::left;
-    return {side,
-            op,
-            diag,
-            left ? order : lines,
-            left ? lines : order,
-            T{1},
-            {corner(a, 0, order, 0, order), order, lda, uplo},
-            corner(b, 0, order, 0, lines),
-            ldb};
+    const int64_t m = left ? order : lines, n = left ? lines : order;
+    const FullTriangle<const T> triangle{corner(a, 0, order, 0, order), order, lda, uplo};
+    return {side, op, diag, m, n, T{1}, triangle, corner(b, 0, order, 0, lines), ldb};
   }
 
   template <int group, int vectors>
