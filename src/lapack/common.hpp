@@ -8,6 +8,7 @@
 
 #include "base/dispatch.hpp"
 #include "blas/level1/magnitude.hpp"
+#include "blas/rows.hpp"
 
 namespace qel::lapack {
 
@@ -90,6 +91,17 @@ template <bool in_registers = false, class T, class E>
     if constexpr (sizeof(E) == 4) one_by_one();
     y[i] = add_product<true>(y[i], -factor, splat<E>(x[i]));
   }
+}
+
+// body<V>(i) for the rows from begin to end of a column. In long ones whole registers lie within
+// cache lines: stores across two cost double.
+template <class T, class Body>
+inline void in_aligned_rows(T* column, int64_t begin, int64_t end, const Body& body) {
+  constexpr int lanes = Vec<T>::lanes;
+  if (end - begin >= 16 * lanes)
+    for (; reinterpret_cast<uintptr_t>(column + begin) / sizeof(T) % lanes != 0; ++begin)
+      body.template operator()<T>(begin);
+  in_rows(column, begin, end, body);
 }
 
 // A column-major matrix: a[j] is column j, a[j][i] an element.

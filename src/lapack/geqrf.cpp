@@ -1,3 +1,6 @@
+// QR factorisations of small matrices: `factor` picks code for a fixed order or for any, from
+// geqrf.hpp.
+
 #include "lapack/geqrf.hpp"
 
 #include "kernel_api/factorizations.hpp"

@@ -52,7 +52,7 @@ inline V add_term(V sum, ConjugateTerm<fusion, V> f) {
 // Adds multiples of v to a few columns of n rows.
 template <int columns, class T>
 inline void add_multiples(int64_t n, const T* v, const T* factor, T* b, int64_t lda) {
-  const auto add = [&]<class V>(int64_t i) {
+  in_rows(b, 0, n, [&]<class V>(int64_t i) {
     const V x = load<V>(v + i);
     EACH(c, columns) {
       T* const target = b + c * lda + i;
@@ -63,10 +63,7 @@ inline void add_multiples(int64_t n, const T* v, const T* factor, T* b, int64_t 
       else
         store(target, add_product<std::same_as<T, double>>(y, x, t));
     }
-  };
-  int64_t i = 0;
-  for (; i + Vec<T>::lanes <= n; i += Vec<T>::lanes) add.template operator()<Vec<T>>(i);
-  for (; i < n; ++i) add.template operator()<T>(i);
+  });
 }
 
 // B = H^H * B for a few columns. All of v is in memory here, its first element too.

@@ -1,3 +1,6 @@
+// LU factorisations of small matrices, and what is solved or inverted by them. The functions here
+// pick code for a fixed order or for any: from lu.hpp, lu_solve.hpp and lu_inverse.hpp.
+
 #include "lapack/lu.hpp"
 
 #include <cstring>

@@ -1,3 +1,5 @@
+// Norms of matrices: a letter picks one of those in norms.hpp.
+
 #include "lapack/norms.hpp"
 
 #include "kernel_api/lapack_auxiliary.hpp"

@@ -1,3 +1,6 @@
+// Cholesky factorisations of small matrices: `cholesky` in potrf.hpp takes small orders element by
+// element, larger ones by panels.
+
 #include "lapack/potrf.hpp"
 
 #include "kernel_api/factorizations.hpp"

@@ -1,3 +1,5 @@
+// Elementary reflectors of small orders: one in reflectors.hpp, two at once in reflector_pair.hpp.
+
 #include "lapack/reflectors.hpp"
 
 #include "kernel_api/lapack_auxiliary.hpp"

@@ -66,7 +66,7 @@ inline V sum_of_products(const V (&v)[order], const V (&c)[order]) {
   } else {
     static constexpr auto steps = lanes<V> > 1 ? sum_in_registers[order] : sum_of_one[order];
     V sums[3];
-    const auto take = [&]<char step, int count>() {
+    const auto take = [&](auto step, auto count) {
       if constexpr (step == '+')
         sums[count - 2] = sums[count - 2] + sums[count - 1];
       else if constexpr (step < 'a')
@@ -75,7 +75,7 @@ inline V sum_of_products(const V (&v)[order], const V (&c)[order]) {
         sums[count - 1] = fma(v[step - 'a'], c[step - 'a'], sums[count - 1]);
     };
     [&]<size_t... i>(std::index_sequence<i...>) {
-      (take.template operator()<steps[i], sums_before(steps, i)>(), ...);
+      (take(Constant<steps[i]>{}, Constant<sums_before(steps, i)>{}), ...);
     }
     (std::make_index_sequence<steps.size()>{});
     return sums[0];

@@ -1,3 +1,5 @@
+// Sequences of plane rotations, and vectors of them: rotate_rows and rotate_pairs in rotations.hpp.
+
 #include "lapack/rotations.hpp"
 
 #include "kernel_api/lapack_auxiliary.hpp"

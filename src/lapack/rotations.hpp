@@ -103,7 +103,7 @@ void rotate_rows(int64_t m, int64_t n, const Real<T>* c, const Real<T>* s, T* a,
   constexpr Rounding group = pivot == Pivot::top        ? block
                              : sine_in_y && !Complex<T> ? Rounding{Fused::cosine, Fused::sine}
                                                         : Rounding{Fused::sine, Fused::cosine};
-  constexpr Rounding single = sine_in_y && Complex<T> ? Rounding{Fused::sine, Fused::none} : group;
+  constexpr Rounding last = sine_in_y && Complex<T> ? Rounding{Fused::sine, Fused::none} : group;
   constexpr Rounding pair = variable && !std::same_as<T, float> ? block : group;
 
   const detail::Sweep<pivot, direction, T> sweep{m - 1, c, s, a, lda};
@@ -111,7 +111,7 @@ void rotate_rows(int64_t m, int64_t n, const Real<T>* c, const Real<T>* s, T* a,
   for (; n - j >= 4 * width; j += 4 * width) sweep.template columns<block, Vec<T>, 4>(j);
   for (; n - j >= 4; j += 4) sweep.template columns<group, Vec<T, half>, 4 / half>(j);
   for (; n - j >= 2; j += 2) sweep.template columns<pair, T, 2>(j);
-  if (j < n) sweep.template columns<single, T, 1>(j);
+  if (j < n) sweep.template columns<last, T, 1>(j);
 }
 
 // ---- vectors of rotations: the i-th is for the i-th elements of x and y alone ----

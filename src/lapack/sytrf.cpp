@@ -1,3 +1,5 @@
+// Factorisations of small symmetric matrices, by the SymmetricPivoting of sytrf.hpp.
+
 #include "lapack/sytrf.hpp"
 
 #include "kernel_api/factorizations.hpp"

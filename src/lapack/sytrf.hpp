@@ -59,6 +59,7 @@ class SymmetricPivoting {
  private:
   static constexpr bool upper = uplo == Uplo::upper;
   static constexpr int64_t inward = upper ? -1 : 1;
+  static constexpr int64_t panel = sizeof(R) == 8 ? 8 : 4;  // columns
 
   struct Range {
     int64_t first, last;
@@ -139,36 +140,18 @@ class SymmetricPivoting {
   void subtract(Range rest, R* const (&source)[sources], R inverse, const Factors& factors) const {
     constexpr int group = 4;
     // Whole panels of the upper triangle scale the other factor above their squares.
-    constexpr int64_t panel = sizeof(R) == 8 ? 8 : 4;
-    const int64_t in_panels =
-        upper && sources == 1 && !std::isinf(inverse) ? rest.size() / panel * panel : 0;
+    const bool in_panels = upper && sources == 1 && !std::isinf(inverse);
+    const int64_t panels_end = in_panels ? rest.size() / panel * panel : 0;
     const auto update = [&]<int columns>(Constant<columns>, int64_t j) {
-      R* target[columns];
       R factor[columns][sources];
-      EACH(c, columns) target[c] = column(j + c), factors(j + c, factor[c]);
-      EACH(c, columns)
-#pragma GCC unroll 4
-        for (int i = upper ? 0 : c; i < (upper ? c + 1 : columns); ++i)
-          for (int s = 0; s < sources; ++s)
-            target[c][j + i] = fnma(factor[c][s], source[s][j + i], target[c][j + i]);
+      EACH(c, columns) factors(j + c, factor[c]);
+      subtract_in_square(j, source, factor);
       Range rows = upper ? Range{0, j} : Range{j + columns, n_};
-      if (j < in_panels) {
+      if (j < panels_end) {
         rows.first = j / panel * panel;
-        for_rows(target[0], {0, rows.first}, [&]<class V>(int64_t i) {
-          const V scaled = splat<V>(inverse) * load<V>(source[0] + i);
-          EACH(c, columns)
-            store(target[c] + i, fnma(splat<V>(source[0][j + c]), scaled, load<V>(target[c] + i)));
-        });
+        subtract_above_panel<columns>({0, rows.first}, j, source[0], inverse);
       }
-      for_rows(target[0], rows, [&]<class V>(int64_t i) {
-        V x[sources], sum[columns];
-        for (int s = 0; s < sources; ++s) x[s] = load<V>(source[s] + i);
-        EACH(c, columns) {
-          sum[c] = load<V>(target[c] + i);
-          for (int s = 0; s < sources; ++s) sum[c] = fnma(splat<V>(factor[c][s]), x[s], sum[c]);
-        }
-        EACH(c, columns) store(target[c] + i, sum[c]);
-      });
+      subtract_in_rows(rows, j, source, factor);
       EACH(c, columns)
         for (int s = 0; s < sources; ++s) source[s][j + c] = factor[c][s];
     };
@@ -184,20 +167,41 @@ class SymmetricPivoting {
     }
   }
 
-  // In long columns whole registers lie within cache lines: stores across two cost double.
-  template <class Work>
-  static void for_rows(const R* column, Range rows, const Work& work) {
-    constexpr int lanes = Vec<R>::lanes;
-    int64_t i = rows.first;
-    if (rows.size() >= 8 * lanes)
-      for (; reinterpret_cast<uintptr_t>(column + i) / sizeof(R) % lanes != 0; ++i)
-        work.template operator()<R>(i);
-    for (; i + lanes <= rows.last; i += lanes) work.template operator()<Vec<R>>(i);
-    if (i + lanes / 2 <= rows.last) {
-      work.template operator()<Vec<R, lanes / 2>>(i);
-      i += lanes / 2;
-    }
-    for (; i < rows.last; ++i) work.template operator()<R>(i);
+  // The same for some columns from j on: in the triangle of their own rows, and in others.
+  template <int columns, int sources>
+  [[gnu::always_inline]] void subtract_in_square(int64_t j, R* const (&source)[sources],
+                                                 const R (&factor)[columns][sources]) const {
+    const Columns<R> target{column(j), lda_};
+    EACH(c, columns)
+#pragma GCC unroll 4
+      for (int i = upper ? 0 : c; i < (upper ? c + 1 : columns); ++i)
+        for (int s = 0; s < sources; ++s)
+          target[c][j + i] = fnma(factor[c][s], source[s][j + i], target[c][j + i]);
+  }
+  template <int columns, int sources>
+  [[gnu::always_inline]] void subtract_in_rows(Range rows, int64_t j, R* const (&source)[sources],
+                                               const R (&factor)[columns][sources]) const {
+    const Columns<R> target{column(j), lda_};
+    in_aligned_rows(target[0], rows.first, rows.last, [&]<class V>(int64_t i) {
+      V x[sources], sum[columns];
+      for (int s = 0; s < sources; ++s) x[s] = load<V>(source[s] + i);
+      EACH(c, columns) {
+        sum[c] = load<V>(target[c] + i);
+        for (int s = 0; s < sources; ++s) sum[c] = fnma(splat<V>(factor[c][s]), x[s], sum[c]);
+      }
+      EACH(c, columns) store(target[c] + i, sum[c]);
+    });
+  }
+  // Here the source is scaled in place of the factors.
+  template <int columns>
+  [[gnu::always_inline]] void subtract_above_panel(Range rows, int64_t j, const R* source,
+                                                   R inverse) const {
+    const Columns<R> target{column(j), lda_};
+    in_aligned_rows(target[0], rows.first, rows.last, [=]<class V>(int64_t i) {
+      const V scaled = splat<V>(inverse) * load<V>(source + i);
+      EACH(c, columns)
+        store(target[c] + i, fnma(splat<V>(source[j + c]), scaled, load<V>(target[c] + i)));
+    });
   }
 
   int64_t n_;

@@ -1,3 +1,6 @@
+// Products of complex batches: multiply_batch in gemm.hpp hands runs of lanes to the `gemm` here,
+// whose terms go through the tiles of tile.hpp.
+
 #include "blas/compact/gemm.hpp"
 #include "kernel_api/compact.hpp"
 

@@ -12,7 +12,7 @@ template <class E, class Rule>
 inline constexpr int solve_rows_most = is_large<E, Rule> ? 2 : terms<Rule>;
 template <class E, class Rule>
 inline constexpr int solve_cols_most = is_large<E, Rule> ? 6
-                                       : is_single<E>    ? 1
+                                       : is_scalar<E>    ? 1
                                                          : 4;
 
 // Triangular systems of the same shape in each of some groups: b(u, s) is unknown u of system s,
@@ -23,6 +23,21 @@ struct Systems {
   View<E> a, b;
 };
 
+// What unknown i of some in registers takes from those before it, when its other sources are
+// subtracted.
+template <int H, int W, class E, class Rule>
+[[gnu::always_inline]] inline void finish_row(int i, E (&t)[H][W], int64_t group,
+                                              const View<E>& triangle, const Rule& rule) {
+  const auto factor = [&](int q) { return triangle(i, q, group); };
+  EACH(j, W)
+    if constexpr (terms < Rule >> 1) {
+      t[i][j] = rule.subtract(t[i][j], i, factor, [&](int q) { return t[q][j]; });
+    } else {
+      EACH(q, i) t[i][j] = rule(t[i][j], factor(q), t[q][j]);
+    }
+  rule.finish(t[i], i, group);
+}
+
 // Solves for the H unknowns from `first` on. The rule is a step that subtracts x * y, and has the
 // last word on an unknown whose sources are subtracted: finish(t, i, group), with i counted from
 // `first`. Inlined into the loops around it, a tile would run out of registers.
@@ -31,21 +46,12 @@ template <int H, class Rule, class E, class Start = AsStored>
                                   const Start& start = {}) {
   const auto& [groups, count, a, b] = systems;
   const View<E> triangle = a.from(first, first);
+  const auto finish = [&](auto& t, int64_t group) {
+    EACH(i, H) finish_row(i, t, group, triangle, rule);
+  };
   in_runs<solve_cols_most<E, Rule>>(count, [&](auto w, int64_t s) {
     tile<H, w>(groups, b.from(first, s), a.from(first, 0), b.from(0, s), first, rule, start,
-               [&](auto& t, int64_t group) {
-                 for_each_of<H, 1>([&](int i, int) {
-                   const auto factor = [&](int q) { return triangle(i, q, group); };
-                   for_each_of<1, w>([&](int, int j) {
-                     if constexpr (terms < Rule >> 1) {
-                       t[i][j] = rule.subtract(t[i][j], i, factor, [&](int q) { return t[q][j]; });
-                     } else {
-                       EACH(q, i) t[i][j] = rule(t[i][j], factor(q), t[q][j]);
-                     }
-                   });
-                   rule.finish(t[i], i, group);
-                 });
-               });
+               finish);
   });
 }
 

@@ -16,15 +16,15 @@ inline constexpr int terms<Step> = Step::terms;
 
 // The elements of a tile: as many as registers hold beside the factors of a step.
 template <class E>
-inline constexpr bool is_single = sizeof(Part<E>) == sizeof(RealIn<E>);
+inline constexpr bool is_scalar = sizeof(Part<E>) == sizeof(RealIn<E>);
 template <class E, class Step>
 inline constexpr bool is_large = !is_split<E> && sizeof(E) == 32 && terms<Step> == 1;
 template <class E, class Step>
-inline constexpr int tile_rows = is_single<E>        ? 1
+inline constexpr int tile_rows = is_scalar<E>        ? 1
                                  : is_large<E, Step> ? 4
                                                      : 2;
 template <class E, class Step>
-inline constexpr int tile_cols = is_single<E>        ? 1
+inline constexpr int tile_cols = is_scalar<E>        ? 1
                                  : is_large<E, Step> ? 3
                                                      : 2;
 
@@ -47,26 +47,20 @@ template <int most, class Work>
     with_constant<1, most>(std::min<int64_t>(most, n - i), [&](auto size) { work(size, i); });
 }
 
-enum class Shape { full, upper };
-template <int H, int W, Shape shape = Shape::full, class Work>
-[[gnu::always_inline]] inline void for_each_of(const Work& work) {
-  EACH(i, H)
-    EACH(j, W)
-      if (shape == Shape::full || j >= i) work(i, j);
-}
-
 // What the elements of a tile are when their first terms arrive: zeros, as stored, or multiples of
 // that. A factor of zero does not read them.
 struct Zeros {
   template <class E, int H, int W>
   [[gnu::always_inline]] void operator()(E (&t)[H][W], const View<E>&, int64_t = 0) const {
-    for_each_of<H, W>([&](int i, int j) { t[i][j] = E{}; });
+    EACH(i, H)
+      EACH(j, W) t[i][j] = E{};
   }
 };
 struct AsStored {
   template <class E, int H, int W>
   [[gnu::always_inline]] void operator()(E (&t)[H][W], const View<E>& c, int64_t = 0) const {
-    for_each_of<H, W>([&](int i, int j) { t[i][j] = c(i, j); });
+    EACH(i, H)
+      EACH(j, W) t[i][j] = c(i, j);
   }
 };
 template <class E>
@@ -80,7 +74,8 @@ class Multiple {
     if (is_zero_) return Zeros{}(t, c);
     // A real product with one is the element itself, and cheaper than the question.
     if (is_split<E> && is_one_) return AsStored{}(t, c);
-    for_each_of<H, W>([&](int i, int j) { t[i][j] = product(factor_, c(i, j)); });
+    EACH(i, H)
+      EACH(j, W) t[i][j] = product(factor_, c(i, j));
   }
 
  private:
@@ -100,10 +95,12 @@ template <class E>
 [[gnu::always_inline]] inline E in_register(E x) {
   if constexpr (is_split<E>)
     x.re = in_register(x.re), x.im = in_register(x.im);
-  else if constexpr (!is_single<E>)
+  else if constexpr (!is_scalar<E>)
     asm("" : "+x"(x.v));
   return x;
 }
+
+enum class Shape { full, upper };
 
 // step(t, x, y) adds terms<Step> terms to t: one of the elements x and y, or several of the row x
 // and the column y. k is a multiple of that number. finish(t, group) has the last word before t is
@@ -113,35 +110,37 @@ template <int H, int W, Shape shape = Shape::full, class Step, class E, class De
 [[gnu::always_inline]] inline void tile(int64_t groups, View<E> c, View<E> x, View<E> y, Depth k,
                                         const Step& step, const Start& start = {},
                                         const Finish& finish = {}) {
+  const auto is_used = [](int i, int j) { return shape == Shape::full || j >= i; };
   for (int64_t group = 0; group < groups; ++group) {
     E t[H][W];
     start(t, c, group);
     constexpr int at_once = terms<Step>;
     for (int64_t p = 0; p < k; p += at_once) {
       if constexpr (at_once > 1) {
-        for_each_of<H, W>(
-            [&](int i, int j) { t[i][j] = step(t[i][j], x.from(i, p), y.from(p, j)); });
+        EACH(i, H)
+          EACH(j, W) t[i][j] = step(t[i][j], x.from(i, p), y.from(p, j));
       } else if constexpr (H < W) {
         E xs[H];
-        for_each_of<H, 1>([&](int i, int) { xs[i] = in_register(x(i, p)); });
-        for_each_of<1, W>([&](int, int j) {
+        EACH(i, H) xs[i] = in_register(x(i, p));
+        EACH(j, W) {
           const E yj = in_register(y(p, j));
-          for_each_of<H, 1>([&](int i, int) { t[i][j] = step(t[i][j], xs[i], yj); });
-        });
+          EACH(i, H) t[i][j] = step(t[i][j], xs[i], yj);
+        }
       } else {
         E ys[W];
-        for_each_of<1, W>([&](int, int j) { ys[j] = in_register(y(p, j)); });
-        for_each_of<H, 1>([&](int i, int) {
+        EACH(j, W) ys[j] = in_register(y(p, j));
+        EACH(i, H) {
           const E xi = in_register(x(i, p));
-          for_each_of<1, W>([&](int, int j) {
-            if (shape == Shape::full || j >= i) t[i][j] = step(t[i][j], xi, ys[j]);
-          });
-        });
+          EACH(j, W)
+            if (is_used(i, j)) t[i][j] = step(t[i][j], xi, ys[j]);
+        }
       }
-      if constexpr (is_single<E>) asm("");  // nothing here for the compiler to vectorize
+      if constexpr (is_scalar<E>) asm("");  // nothing here for the compiler to vectorize
     }
     finish(t, group);
-    for_each_of<H, W, shape>([&](int i, int j) { c.set(i, j, t[i][j]); });
+    EACH(i, H)
+      EACH(j, W)
+        if (is_used(i, j)) c.set(i, j, t[i][j]);
     c.p += c.next, x.p += x.next, y.p += y.next;
   }
 }

@@ -1,3 +1,6 @@
+// Triangular solves of batches: solve_batch turns every case into forward substitution from the
+// left, `solve` picks the rule that rounds, and solve_rows in solve.hpp finishes the unknowns.
+
 #include "blas/compact/options.hpp"
 #include "blas/compact/solve.hpp"
 #include "kernel_api/compact.hpp"
@@ -25,9 +28,9 @@ struct RealRule {
   void finish(E (&t)[W], int i, int64_t group) const {
     const E pivot = pivots(i, 0, group);
     if (diagonal == Diagonal::divide)
-      for_each_of<1, W>([&](int, int j) { t[j] = t[j] / pivot; });
+      EACH(j, W) t[j] = t[j] / pivot;
     else
-      for_each_of<1, W>([&](int, int j) { t[j] = t[j] * pivot; });
+      EACH(j, W) t[j] = t[j] * pivot;
   }
 };
 
@@ -79,13 +82,15 @@ struct ComplexRule {
   void finish(E (&t)[W], int i, int64_t group) const {
     if (diagonal == Diagonal::unit) return;
     const E d = pivots(i, 0, group);
-    if (diagonal == Diagonal::multiply)
-      return for_each_of<1, W>([&](int, int j) { t[j] = product<Re::rr, right>(d, t[j]); });
+    if (diagonal == Diagonal::multiply) {
+      EACH(j, W) t[j] = product<Re::rr, right>(d, t[j]);
+      return;
+    }
     const auto r = pivots(i, 1, group).re;
-    for_each_of<1, W>([&](int, int j) {
+    EACH(j, W) {
       const E x = conjugated ? product<Re::rr, Im::ir>(d, t[j]) : product<Re::ii, Im::ri>(d, t[j]);
       t[j] = {x.re * r, x.im * r};
-    });
+    }
   }
 
  private:
@@ -125,7 +130,7 @@ void substitute(const Systems<E>& systems, int64_t n, const Rule& rule, bool nea
   if constexpr (terms<Rule> == 1)
     for (int64_t u = 0; u < n; ++u) {
       prepare(1, u);
-      in_runs<is_single<E> ? 1 : 4>(count, [&](auto w, int64_t s) {
+      in_runs<is_scalar<E> ? 1 : 4>(count, [&](auto w, int64_t s) {
         tile<1, w>(groups, b.from(u, s), a.from(u, u - 1).spaced(1, -1),
                    b.from(u - 1, s).spaced(-1, 1), u, rule, start,
                    [&](auto& t, int64_t group) { rule.finish(t[0], 0, group); });

@@ -1,3 +1,6 @@
+// Cholesky factorisations of batches: `factor` picks the roundings, `cholesky` goes down the
+// diagonal, and solve_panel in blas/compact/solve.hpp finishes the rows beside it.
+
 #include "blas/compact/solve.hpp"
 #include "kernel_api/compact_lapack.hpp"
 #include "lapack/compact/frame.hpp"
@@ -11,26 +14,30 @@ namespace {
 // The factor is f(k, j) for k <= j: an element of U, or of L at its mirrored place. Row k of it
 // comes from the rows before.
 
+// The square on the diagonal in registers, when the sources before it are subtracted.
+template <int n, class E>
+[[gnu::always_inline]] inline void factor_square(E (&t)[n][n], int64_t group,
+                                                 const View<E>& reciprocals) {
+  EACH(p, n) {
+    t[p][p] = sqrt(t[p][p]);
+    const E r = RealRounding::reciprocal(t[p][p]);
+    reciprocals.set(p, 0, r, group);
+    EACH(j, n)
+      if (j > p) t[p][j] = t[p][j] * r;
+    EACH(i, n)
+      EACH(j, n)
+        if (j >= i && i > p) t[i][j] = RealRounding::subtract(t[i][j], t[p][i], t[p][j]);
+  }
+}
+
 template <class E>
 void cholesky(int64_t groups, int64_t n, View<E> f) {
   constexpr int block = 4;
   Scratch<E, block, 1, most_groups> scratch;
   const View<E> reciprocals = scratch.view(), turned = f.turned();
+  const PivotRule<E, RealRounding> rule{reciprocals};
+  const auto factor = [&](auto& t, int64_t group) { factor_square(t, group, reciprocals); };
   in_blocks<block>(n, [&](auto h, int64_t k) {
-    const auto factor = [&](auto& t, int64_t group) {
-      for_each_of<h, 1>([&](int p, int) {
-        t[p][p] = sqrt(t[p][p]);
-        const E r = RealRounding::reciprocal(t[p][p]);
-        reciprocals.set(p, 0, r, group);
-        for_each_of<1, h>([&](int, int j) {
-          if (j > p) t[p][j] = t[p][j] * r;
-        });
-        for_each_of<h, h, Shape::upper>([&](int i, int j) {
-          if (i > p) t[i][j] = RealRounding::subtract(t[i][j], t[p][i], t[p][j]);
-        });
-      });
-    };
-    const PivotRule<E, RealRounding> rule{reciprocals};
     const View<E> corner = f.from(k, k);
     if (k) tile<h, h, Shape::upper>(groups, corner, turned.from(k, 0), f.from(0, k), k, rule);
     tile<h, h, Shape::upper>(groups, corner, corner, corner, NoTerms{}, rule, AsStored{}, factor);

@@ -1,3 +1,6 @@
+// Inverses of batches from their LU factors: invert_batch finds a place to work in, `invert` picks
+// the roundings and whether registers hold a matrix.
+
 #include "blas/compact/tile.hpp"
 #include "kernel_api/compact_lapack.hpp"
 #include "lapack/compact/frame.hpp"
@@ -81,30 +84,24 @@ E add_lower(E t, E x, E y) {
 // first.
 template <class Rounding, class E, int n>
 [[gnu::always_inline]] inline void invert_registers(E (&t)[n][n]) {
-  for_each_of<n, 1>([&](int j, int) {
+  EACH(j, n) {
     t[j][j] = Rounding::reciprocal(t[j][j]);
-    for_each_of<n, 1>([&](int k, int) {
-      if (k >= j) return;
+    EACH(k, j) {
       const E u = t[k][j];
-      for_each_of<n, 1>([&](int i, int) {
-        if (i < k) t[i][j] = Rounding::add(t[i][j], t[i][k], u);
-      });
+      EACH(i, k) t[i][j] = Rounding::add(t[i][j], t[i][k], u);
       t[k][j] = Rounding::first(t[k][k], u);
-    });
-    for_each_of<n, 1>([&](int i, int) {
-      if (i < j) t[i][j] = Rounding::last(t[j][j], t[i][j]);
-    });
-  });
-  for_each_of<n, 1>([&](int back, int) {
+    }
+    EACH(i, j) t[i][j] = Rounding::last(t[j][j], t[i][j]);
+  }
+  EACH(back, n) {
     const int j = n - 1 - back;
     E l[n];
-    for_each_of<n, 1>([&](int i, int) {
+    EACH(i, n)
       if (i > j) l[i] = -t[i][j], t[i][j] = E{};
-    });
-    for_each_of<n, n>([&](int k, int i) {
-      if (k > j) t[i][j] = add_lower<Rounding>(t[i][j], t[i][k], l[k]);
-    });
-  });
+    EACH(k, n)
+      EACH(i, n)
+        if (k > j) t[i][j] = add_lower<Rounding>(t[i][j], t[i][k], l[k]);
+  }
 }
 
 // The same for larger ones. A tile is a piece of a column: nothing before the last column of the
@@ -119,21 +116,20 @@ template <class Rounding, class E>
   const auto add = [](E t, E x, E y) { return Rounding::add(t, x, y); };
   for (int64_t group = 0; group < groups; ++group)
     a.set(j, j, Rounding::reciprocal(a(j, j, group)), group);
-  in_runs<piece<E>>(j, [&](auto h, int64_t i) {
+  in_runs<piece<E>>(j, [&]<int h>(Constant<h>, int64_t i) {
     const View<E> triangle = a.from(i, i);
     const auto start = [&](auto& t, const View<E>& c, int64_t group) {
       E u[piece<E>];
-      for_each_of<h, 1>([&](int p, int) { u[p] = c(p, 0); });
-      for_each_of<h, 1>([&](int p, int) {
+      EACH(p, h) u[p] = c(p, 0);
+      EACH(p, h) {
         t[p][0] = Rounding::first(triangle(p, p, group), u[p]);
-        for_each_of<1, h>([&](int, int q) {
+        EACH(q, h)
           if (q > p) t[p][0] = Rounding::add(t[p][0], triangle(p, q, group), u[q]);
-        });
-      });
+      }
     };
     const auto finish = [&](auto& t, int64_t group) {
       const E inverse = a(j, j, group);
-      for_each_of<h, 1>([&](int p, int) { t[p][0] = Rounding::last(inverse, t[p][0]); });
+      EACH(p, h) t[p][0] = Rounding::last(inverse, t[p][0]);
     };
     tile<h, 1>(groups, a.from(i, j), a.from(i, i + h), a.from(i + h, j), j - i - h, add, start,
                finish);

@@ -1,3 +1,6 @@
+// LU factorisations of batches: `factor` picks the roundings, `lu` goes down the diagonal, and
+// solve_panel in blas/compact/solve.hpp finishes the rows and columns beside it.
+
 #include "blas/compact/solve.hpp"
 #include "kernel_api/compact_lapack.hpp"
 #include "lapack/compact/frame.hpp"
@@ -8,6 +11,21 @@ using namespace qel::compact;
 
 namespace {
 
+template <class Rounding, int n, class E>
+[[gnu::always_inline]] inline void factor_square(E (&t)[n][n], int64_t group,
+                                                 const View<E>& reciprocals) {
+  EACH(p, n) {
+    const E r = Rounding::reciprocal(t[p][p]);
+    reciprocals.set(p, 0, r, group);
+    EACH(i, n)
+      if (i > p) {
+        t[i][p] = Rounding::multiplier(t[i][p], r);
+        EACH(j, n)
+          if (j > p) t[i][j] = Rounding::subtract(t[i][j], t[i][p], t[p][j]);
+      }
+  }
+}
+
 // The block on the diagonal is factored in registers when its sources are subtracted; then follow
 // its rows of U and its columns of L.
 template <class Rounding, class E>
@@ -16,20 +34,10 @@ void lu(int64_t groups, int64_t m, int64_t n, View<E> a) {
   Scratch<E, block, 1, most_groups> scratch;
   const View<E> reciprocals = scratch.view(), turned = a.turned();
   const LeadingRule<E, Rounding> upper;
+  const auto factor = [&](auto& t, int64_t group) {
+    factor_square<Rounding>(t, group, reciprocals);
+  };
   in_blocks<block>(std::min(m, n), [&](auto h, int64_t k) {
-    const auto factor = [&](auto& t, int64_t group) {
-      for_each_of<h, 1>([&](int p, int) {
-        const E r = Rounding::reciprocal(t[p][p]);
-        reciprocals.set(p, 0, r, group);
-        for_each_of<h, 1>([&](int i, int) {
-          if (i <= p) return;
-          t[i][p] = Rounding::multiplier(t[i][p], r);
-          for_each_of<1, h>([&](int, int j) {
-            if (j > p) t[i][j] = Rounding::subtract(t[i][j], t[i][p], t[p][j]);
-          });
-        });
-      });
-    };
     const View<E> corner = a.from(k, k);
     if (k) multiply(groups, h, h, k, corner, a.from(k, 0), a.from(0, k), upper);
     tile<h, h>(groups, corner, corner, corner, NoTerms{}, upper, AsStored{}, factor);
@@ -67,8 +75,8 @@ void first_step(int64_t groups, int64_t n, View<E> a) {
 
 template <class E>
 void lu_complex(int64_t groups, int64_t m, int64_t n, View<E> a, bool native, bool first_lanes) {
-  constexpr bool whole = sizeof(Part<E>) == 32, wide = sizeof(RealIn<E>) == 8;
-  if constexpr (whole && wide) {
+  constexpr bool whole = sizeof(Part<E>) == 32, single = std::same_as<RealIn<E>, float>;
+  if constexpr (whole && !single) {
     if (first_lanes) return lu<FirstLanesRounding>(groups, m, n, a);
     if (native && m == n && n >= 3 && n <= 5) {
       first_step(groups, n, a);

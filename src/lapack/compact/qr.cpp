@@ -1,3 +1,6 @@
+// QR factorisations of batches: `factor` picks the form of the reflectors, `qr` makes one for each
+// column and applies it to those behind.
+
 #include "blas/compact/tile.hpp"
 #include "kernel_api/compact_lapack.hpp"
 #include "lapack/compact/frame.hpp"
@@ -233,12 +236,12 @@ void qr(int64_t groups, int64_t m, int64_t n, View<E> a, View<E> tau, const Form
       diagonal.set(0, 0, own(0, 0), group);
       own.set(0, 0, one<E>());  // the reflector's own first element
     }
-    in_runs<most>(n - j - 1, [&](auto w, int64_t c) {
+    in_runs<most>(n - j - 1, [&]<int w>(Constant<w>, int64_t c) {
       const View<E> behind = column.from(0, 1 + c);
       tile<1, w>(groups, factors, column.turned(), behind, m - j, dot, Zeros{},
                  [&](auto& t, int64_t group) {
                    const E scalar = tau(j, 0, group);
-                   for_each_of<1, w>([&](int, int i) { t[0][i] = form.factor(scalar, t[0][i]); });
+                   EACH(i, w) t[0][i] = form.factor(scalar, t[0][i]);
                  });
       multiply(groups, m - j, w, 1, behind, column, factors, update);
     });
@@ -261,16 +264,16 @@ void factor(int32_t layout, int64_t m, int64_t n, Real<T>* a, int64_t lda, Real<
         const auto run = [&](auto form) {
           qr(groups, m, n, view, scalars.template view<E>(group, lane), form);
         };
-        constexpr bool whole = sizeof(Part<E>) == 32, narrow = sizeof(Real<T>) == 4;
+        constexpr bool whole = sizeof(Part<E>) == 32, single = std::same_as<Real<T>, float>;
         if constexpr (whole)
           if (native) {
             if constexpr (Complex<T>)
-              return run(NativeForm{{}, narrow && m == 2 && n == 2});
+              return run(NativeForm{{}, single && m == 2 && n == 2});
             else
               return run(RealForm<true>{});
           }
         if constexpr (Complex<T>)
-          run(GenericForm{{}, narrow && format == 183});
+          run(GenericForm{{}, single && format == 183});
         else
           run(RealForm<false>{});
       });

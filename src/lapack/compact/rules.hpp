@@ -92,7 +92,7 @@ struct PivotRule {
   template <int W>
   void finish(E (&t)[W], int i, int64_t group) const {
     const E r = reciprocals(i, 0, group);
-    for_each_of<1, W>([&](int, int j) { t[j] = Rounding::multiplier(t[j], r); });
+    EACH(j, W) t[j] = Rounding::multiplier(t[j], r);
   }
   PivotRule from(int64_t i) const { return {reciprocals.from(i, 0)}; }
 };

@@ -1,3 +1,6 @@
+// Eigenvalues and vectors of small general matrices: balanced and reduced in geev_hessenberg.hpp,
+// made triangular in geev_schur.hpp, with vectors from geev_vectors.hpp.
+
 #include "base/options.hpp"
 #include "core_api/errors.hpp"
 #include "kernel_api/eigen.hpp"

@@ -1,3 +1,6 @@
+// Singular values of small matrices: `decompose` keeps the elements within range and leaves the
+// rest to the JacobiSvd of gesvd.hpp.
+
 #include "lapack/eigen/gesvd.hpp"
 
 #include <limits>
@@ -39,7 +42,7 @@ int64_t decompose(char jobu, char jobvt, int64_t m, int64_t n, T* a, int64_t lda
     return n;
   }
   // Close to the ends of the range sums overflow and small elements lose their digits.
-  constexpr bool single = sizeof(R) == 4;
+  constexpr bool single = std::same_as<R, float>;
   constexpr R low = single ? 0x1p-96 : 0x1p-960, high = single ? 0x1p120 : 0x1p1000;
   const bool extreme = largest > high || (largest < low && largest > 0);
   const int exponent = extreme ? std::ilogb(largest) : 0;

@@ -1,3 +1,6 @@
+// The last step of the divide-and-conquer SVD: roots of the secular equation, from secular.hpp, and
+// the vectors that belong to them.
+
 #include "lapack/eigen/secular.hpp"
 
 #include "blas/level1/norm.hpp"

@@ -5,8 +5,10 @@
 #include "blas/level2/rank_update.hpp"
 #include "core_api/mode.hpp"
 #include "kernel_api/tridiagonal_reduction.hpp"
+#include "lapack/common.hpp"
 
 using namespace qel;
+using qel::lapack::in_aligned_rows;
 
 namespace {
 
@@ -45,7 +47,7 @@ void multiply_columns(bool upper, int64_t n, int64_t j, T alpha, const T* a, int
 
   const auto add_rows = [&](int64_t begin, int64_t end) {
     // One register of rows at a time serves both products. Blocks are free to let t lead.
-    const auto in_both = [=]<bool fused, class V>(int64_t i, V* sum) {
+    const auto in_both = [=]<class V>(auto fused, int64_t i, V* sum) {
       i += begin;
       const V x_row = load<V>(x + i);
       V y_row = load<V>(y + i);
@@ -59,7 +61,7 @@ void multiply_columns(bool upper, int64_t n, int64_t j, T alpha, const T* a, int
       }
       store(y + i, y_row);
     };
-    const auto rows = [=](int64_t i, auto* sum) { in_both.template operator()<true>(i, sum); };
+    const auto rows = [=](int64_t i, auto* sum) { in_both(Constant<true>{}, i, sum); };
     int64_t i = 0;
     const int64_t m = end - begin;
     if constexpr (Complex<T>) {
@@ -68,7 +70,7 @@ void multiply_columns(bool upper, int64_t n, int64_t j, T alpha, const T* a, int
       if constexpr (C == 1) take_rounds<2, 16>(i, m, sum, rows);
       take_rounds<1, width>(i, m, sum, rows);
     }
-    for (; i < m; ++i) in_both.template operator()<C != 1>(i, sum);
+    for (; i < m; ++i) in_both(Constant<C != 1>{}, i, sum);
   };
   const auto add_sums = [&] {
     for (int c = 0; c < C; ++c) y[j + c] = add_scaled(y[j + c], sum[c], alpha);
@@ -131,19 +133,14 @@ void add_rank2(Range rows, int64_t j, T alpha, const T* x, const T* y, T* a, int
     y_factor[c] = scaled(conj(x[j + c]), conj(alpha));
   }
   a += j * lda;
-  const auto add = [=]<class V>(int64_t i) {
+  in_aligned_rows(a, rows.begin, rows.end, [=]<class V>(int64_t i) {
     const V x_row = load<V>(x + i), y_row = load<V>(y + i);
     EACH(c, C) {
       T* const to = a + i + c * lda;
       const V sum = add_scaled(load<V>(to), x_row, splat<V>(x_factor[c]));
       store(to, add_scaled(sum, y_row, splat<V>(y_factor[c])));
     }
-  };
-  int64_t i = rows.begin;
-  if (rows.end - i >= 16 * Vec<T>::lanes)  // stores across two cache lines cost double
-    for (; reinterpret_cast<uintptr_t>(a + i) / sizeof(T) % Vec<T>::lanes != 0; ++i)
-      add.template operator()<T>(i);
-  in_rows(a, i, rows.end, add);
+  });
 }
 
 template <class T>
