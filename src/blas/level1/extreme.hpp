@@ -109,7 +109,7 @@ template <Extreme wanted, class T>
   return found + 1;
 }
 
-// Puts the better ones of all lanes into all lanes, from those `gap` apart to those `last` apart.
+// Gives every lane the best of those that lie `gap`, half of that, and so on down to `last` apart.
 template <int gap, int last, class V, class Better>
 inline V in_all_lanes(V x, const Better& better) {
   if constexpr (gap < last) {
@@ -122,7 +122,7 @@ inline V in_all_lanes(V x, const Better& better) {
   }
 }
 
-// The same for elements that fill up to `count` registers, and stay there.
+// The same position among elements that fill up to `count` registers, and stay there.
 template <Extreme wanted, int count, class T>
 inline int64_t position_in_registers(int64_t n, const T* x) {
   using Reals = Vec<Real<T>>;
