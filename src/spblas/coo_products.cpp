@@ -1,4 +1,5 @@
-// Products of coordinate matrices with one vector and with dense matrices.
+// Products of coordinate matrices with one vector and with dense matrices. Exports call
+// multiply() or multiply_columns(), which lead to add_entries() of entries.hpp.
 
 #include "spblas/entries.hpp"
 #include "trans/copy.hpp"
