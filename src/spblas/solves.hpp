@@ -255,8 +255,7 @@ template <SumPlan order, bool conjugated, class T, class Int, class Panel>
   }
 }
 
-// sums[p] = a row beside its diagonal times column p of x, which has the rows that the triangle
-// needs. Returns the diagonal.
+// sums[p] = a row of a triangle beside its diagonal, times column p of x. Returns the diagonal.
 template <bool conjugated, int count, class T, class Int, class Panel>
 [[gnu::always_inline]] inline T sum_lower(const Row<T, Int>& row, Int own, Panel x,
                                           typename Panel::Part (&sums)[count]) {
