@@ -1,4 +1,5 @@
-// Products of coordinate matrices with one vector and with dense matrices.
+// Products of coordinate matrices with one vector and with dense matrices. Exports call
+// multiply() or multiply_columns(), which lead to add_entries() of entries.hpp.
 
 #include "spblas/entries.hpp"
 #include "trans/copy.hpp"
@@ -124,22 +125,15 @@ template <class T, class Int>
     qel::spblas::multiply<qel::spblas::Order{}, false, T, Int>(v, {val, rowind, colind, *nnz}, m, \
                                                                *alpha, x, y);                     \
   }
-#define MMOUT(name, build, Int, p, T)                                                 \
-  QEL_EXPORT void build##p##coo##name##__mmout_par(QEL_COO_MMOUT_PAR(T, Int)) {       \
-    constexpr auto v = qel::spblas::variant(#name);                                   \
-    constexpr bool none = v.shape == qel::spblas::Shape::diagonal && v.unit;          \
-    if (*last < *first) return;                                                       \
-    qel::spblas::multiply_columns<v.by_columns, qel::spblas::order<T, Int>(v, false), \
-                                  qel::spblas::is_mirrored(v), T, Int>(               \
-        v, {{int64_t{*first} - 1, *last},                                             \
-            m,                                                                        \
-            nullptr,                                                                  \
-            k,                                                                        \
-            *alpha,                                                                   \
-            {val, rowind, colind, none ? 0 : *nnz},                                   \
-            {b, *ldb},                                                                \
-            {c, *ldc},                                                                \
-            *beta});                                                                  \
+#define MMOUT(name, build, Int, p, T)                                                              \
+  QEL_EXPORT void build##p##coo##name##__mmout_par(QEL_COO_MMOUT_PAR(T, Int)) {                    \
+    constexpr auto v = qel::spblas::variant(#name);                                                \
+    constexpr bool none = v.shape == qel::spblas::Shape::diagonal && v.unit;                       \
+    if (*last < *first) return;                                                                    \
+    const qel::spblas::Coo<T, Int> a{val, rowind, colind, none ? 0 : *nnz};                        \
+    qel::spblas::multiply_columns<v.by_columns, qel::spblas::order<T, Int>(v, false),              \
+                                  qel::spblas::is_mirrored(v), T, Int>(                            \
+        v, {{int64_t{*first} - 1, *last}, m, nullptr, k, *alpha, a, {b, *ldb}, {c, *ldc}, *beta}); \
   }
 #define MMOUT_WORK(name, build, Int, p, T)                                                     \
   QEL_EXPORT void build##p##coo##name##__mmout_par(QEL_COO_MMOUT_WORK_PAR(T, Int)) {           \

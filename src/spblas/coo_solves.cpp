@@ -1,4 +1,6 @@
 // Triangular solves with a coordinate matrix, in place, and division by its diagonal.
+// Exports call solve_columns(), which sorts the entries by rows for solve_rows(), or
+// divide_columns().
 
 #include "core_api/memory.hpp"
 #include "spblas/entries.hpp"
@@ -37,13 +39,9 @@ struct Divisor<T> {
     const V product{x.v * plus.v + swap_parts(x).v * turned.v};
     return {std::same_as<T, ComplexFloat> ? product.v / square : product.v * inverse};
   }
-  Vec<ComplexFloat, 2> operator()(Vec<ComplexFloat, 2> x) const {
-    const Vec<double, 4> wide = widened(Vec<float, 4>{x.v});
-    return {narrowed(Vec<double, 4>{(*this)(Vec<ComplexDouble, 2>{wide.v}).v}).v};
-  }
-  Vec<ComplexFloat, 4> operator()(Vec<ComplexFloat, 4> x) const {
-    return {(Vec<ComplexFloat, 4>::Native)_mm256_set_m128((*this)(half_of<1>(x)).v,
-                                                          (*this)(half_of<0>(x)).v)};
+  template <int N>
+  Vec<ComplexFloat, N> operator()(Vec<ComplexFloat, N> x) const {
+    return in_double(x, *this);
   }
 };
 

@@ -1,4 +1,6 @@
 // y += alpha * op(A) * x for a matrix stored by diagonals, with one vector or many columns.
+// Exports call multiply(), which makes a list of the diagonals of op(A); add_by_tiles() hands it to
+// add_diagonals() of diagonals.hpp in the right order.
 
 #include "spblas/diagonals.hpp"
 

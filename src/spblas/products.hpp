@@ -308,18 +308,12 @@ void scale_columns(int64_t rows, Range columns, T beta, Operand<T> c) {
 }  // namespace qel::spblas
 
 // Exports a product with many columns through multiply_columns<by_columns>() of the including file.
-#define QEL_CSR_MMOUT(name, build, Int, p, T)                                   \
-  QEL_EXPORT void build##p##csr##name##__mmout_par(QEL_CSR_MMOUT_PAR(T, Int)) { \
-    constexpr auto v = qel::spblas::variant(#name);                             \
-    if (*last < *first) return;                                                 \
-    qel::spblas::multiply_columns<v.by_columns, T, Int>(                        \
-        v, {{int64_t{*first} - 1, *last},                                       \
-            m,                                                                  \
-            n,                                                                  \
-            k,                                                                  \
-            *alpha,                                                             \
-            {{val, indx, pntrb, pntre}, v.base, qel::is_conjugated(v.op)},      \
-            {b, *ldb},                                                          \
-            {c, *ldc},                                                          \
-            *beta});                                                            \
+#define QEL_CSR_MMOUT(name, build, Int, p, T)                                                \
+  QEL_EXPORT void build##p##csr##name##__mmout_par(QEL_CSR_MMOUT_PAR(T, Int)) {              \
+    constexpr auto v = qel::spblas::variant(#name);                                          \
+    if (*last < *first) return;                                                              \
+    const qel::spblas::StoredCsr<T, Int> a{                                                  \
+        {val, indx, pntrb, pntre}, v.base, qel::is_conjugated(v.op)};                        \
+    qel::spblas::multiply_columns<v.by_columns, T, Int>(                                     \
+        v, {{int64_t{*first} - 1, *last}, m, n, k, *alpha, a, {b, *ldb}, {c, *ldc}, *beta}); \
   }

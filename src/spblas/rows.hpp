@@ -127,6 +127,18 @@ constexpr SumPlan whole_row_sum() {
   return wide ? plan({2, 2, 8, separate}) : plan({1, 2, 8, separate});
 }
 
+// f(x) for complex elements of single precision, where f takes two at a time in double precision.
+template <class F>
+inline Vec<ComplexFloat, 2> in_double(Vec<ComplexFloat, 2> x, const F& f) {
+  const Vec<ComplexDouble, 2> wide{widened(Vec<float, 4>{x.v}).v};
+  return {narrowed(Vec<double, 4>{f(wide).v}).v};
+}
+template <class F>
+inline Vec<ComplexFloat, 4> in_double(Vec<ComplexFloat, 4> x, const F& f) {
+  const auto low = in_double(half_of<0>(x), f), high = in_double(half_of<1>(x), f);
+  return {(Vec<ComplexFloat, 4>::Native)_mm256_set_m128(high.v, low.v)};
+}
+
 // What a kernel does to y before it adds at any column.
 template <class T>
 [[gnu::noinline]] void scale_result(int64_t k, T beta, T* y) {

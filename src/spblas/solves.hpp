@@ -156,24 +156,13 @@ inline Vec<ComplexDouble, N> quotient(Vec<ComplexDouble, N> x, ComplexDouble d) 
   }
   return x;
 }
-// Two at a time in double precision, where every product is exact.
-inline __m128 quotient(__m128 x, ComplexFloat d) {
-  using V = Vec<ComplexDouble, 2>;
-  const double re = d.re, im = d.im;
-  const V product = mul(V{(V::Native)_mm256_cvtps_pd(x)}, splat<V>(ComplexDouble{re, -im}));
-  return _mm256_cvtpd_ps((__m256d)(product.v / (re * re + im * im)));
-}
-inline __m256 quotient(__m256 x, ComplexFloat d) {
-  return _mm256_set_m128(quotient(_mm256_extractf128_ps(x, 1), d),
-                         quotient(_mm256_castps256_ps128(x), d));
-}
 template <int N>
 inline Vec<ComplexFloat, N> quotient(Vec<ComplexFloat, N> x, ComplexFloat d) {
-  using Native = typename Vec<ComplexFloat, N>::Native;
-  if constexpr (N == 2)
-    return {(Native)quotient((__m128)x.v, d)};
-  else
-    return {(Native)quotient((__m256)x.v, d)};
+  using V = Vec<ComplexDouble, 2>;
+  const double re = d.re, im = d.im;
+  return in_double(x, [=](V wide) {  // where every product is exact
+    return V{mul(wide, splat<V>(ComplexDouble{re, -im})).v / (re * re + im * im)};
+  });
 }
 
 // ---- solves ----
@@ -266,8 +255,7 @@ template <SumPlan order, bool conjugated, class T, class Int, class Panel>
   }
 }
 
-// sums[p] = a row beside its diagonal times column p of x, which has the rows that the triangle
-// needs. Returns the diagonal.
+// sums[p] = a row of a triangle beside its diagonal, times column p of x. Returns the diagonal.
 template <bool conjugated, int count, class T, class Int, class Panel>
 [[gnu::always_inline]] inline T sum_lower(const Row<T, Int>& row, Int own, Panel x,
                                           typename Panel::Part (&sums)[count]) {

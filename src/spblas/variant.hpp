@@ -11,8 +11,19 @@
 //   n u _        diagonal: stored, unit
 //   c f          dense operands by rows, by columns
 //
-// They are one token, which a macro pastes into the name and hands to variant() as a text. To add a
-// family,
+// Behind them stands what is done:
+//
+//   mv mm   products with one vector, with many
+//   sv sm   solves in place, for one right-hand side, for many
+//
+// and then whether a call gets a range, for one of several threads (par), or does all (seq). So the
+// name leads to the file: coo and dia have one for products and one for solves each; csr, one for
+// each kind of matrix, with `mm_` or `_columns` in its name for many vectors. bsr has products in
+// bsr/product.hpp and solves in bsr/solve.hpp. There the macro that stamps the name calls the
+// function that picks a kernel.
+//
+// The six characters are one token, which a macro pastes into the name and hands to variant() as a
+// text. To add a family,
 // - write down its argument list in kernel_api/spblas.hpp;
 // - write its loops as templates over the element and the index type, from the rows and sums of
 //   rows.hpp. Base and triangle are run-time values there; what changes a rounding is a template
@@ -33,6 +44,9 @@ enum class Shape : char {
   triangular = 't',
   diagonal = 'd'
 };
+
+// What stands on the diagonal of a matrix: nothing, what is stored there, or ones.
+enum class MainDiagonal { none, stored, unit };
 
 struct Variant {
   int base;

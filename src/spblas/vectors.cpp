@@ -43,12 +43,12 @@ void add_parts(int64_t n, int64_t count, const Part& part, T* y) {
 
 // How a row by itself adds up its parts: each round of `step` parts goes to the running sums in
 // turn. Then accumulators and lanes are added as in a lane sum, or the accumulators in turn.
-struct RowOrder {
+struct PartOrder {
   int accumulators, lanes, step;
   bool in_turn = false;
 };
 template <class T>
-constexpr RowOrder row_order(bool upper) {
+constexpr PartOrder part_order(bool upper) {
   if (upper) return {4, 1, 4, true};
   if (std::same_as<T, float>) return {4, 4, 16};
   if (std::same_as<T, double>) return {4, 2, 8};
@@ -56,7 +56,7 @@ constexpr RowOrder row_order(bool upper) {
   return {4, 2, 8, true};
 }
 
-template <RowOrder order, class V, class Part>
+template <PartOrder order, class V, class Part>
 V add_in_rounds(int64_t count, V y, const Part& part) {
   constexpr int lanes = order.lanes, sums = order.accumulators * lanes;
   V sum[sums] = {y};
@@ -78,10 +78,10 @@ V add_in_rounds(int64_t count, V y, const Part& part) {
 // The same for a triangle, which leaves short vectors and the last rows of long ones to such sums.
 template <bool upper, class T, class Part>
 void add_triangle_parts(int64_t n, int64_t count, const Part& part, T* y) {
-  const int64_t whole = count < row_order<T>(upper).step ? n : n < 100 ? 0 : n & ~3;
+  const int64_t whole = count < part_order<T>(upper).step ? n : n < 100 ? 0 : n & ~3;
   add_parts(whole, count, part, y);
   in_rows(y, whole, n, [&]<class V>(int64_t i) {
-    store(y + i, add_in_rounds<row_order<T>(upper)>(
+    store(y + i, add_in_rounds<part_order<T>(upper)>(
                      count, load<V>(y + i), [&](int64_t p) { return load<V>(part(p) + i); }));
   });
 }

@@ -34,7 +34,7 @@ constexpr Term mirrored_term(bool several, int size, bool by_columns) {
   return by_columns ? Term::mirrored_element : Term::mirrored_operand;
 }
 
-// Block sizes up to this one are template arguments, as std::integral_constant.
+// Block sizes up to this one are template arguments, as Constant.
 inline constexpr int largest_constant = 8;
 template <class Work>
 inline void with_size(int64_t size, const Work& work) {

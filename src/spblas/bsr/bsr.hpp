@@ -57,12 +57,10 @@ inline const T* find_diagonal(const Bsr<T>& a, int64_t i, int64_t b) {
   return nullptr;
 }
 
-enum class BlockDiagonal { none, stored, unit };
-
 // What a call makes of the stored blocks.
 struct BlockUse {
   bool all = true, lower = false;  // every block counts, or the diagonal ones and those of one side
-  BlockDiagonal diagonal = BlockDiagonal::stored;
+  MainDiagonal diagonal = MainDiagonal::stored;
   bool own = true, mirrored = false;  // places where they act
   bool conj_own = false, conj_mirrored = false, conj_diagonal = false;
   bool negated = false;  // the mirrored ones
@@ -71,19 +69,19 @@ struct BlockUse {
 constexpr BlockUse block_use(Shape shape, int64_t op, int64_t fill, int64_t diag) {
   using enum Shape;
   const bool lower = fill == 1;
-  const auto counted = diag != 0 ? BlockDiagonal::stored : BlockDiagonal::none;
+  const auto counted = diag != 0 ? MainDiagonal::stored : MainDiagonal::none;
   switch (shape) {
     case general:
       return {.own = op == 1, .mirrored = op != 1, .conj_mirrored = op != 0};
     case triangular:
-      return {false, lower, diag == 1 ? BlockDiagonal::stored : BlockDiagonal::unit, op == 1,
+      return {false, lower, diag == 1 ? MainDiagonal::stored : MainDiagonal::unit, op == 1,
               op != 1};
     case symmetric:
       return {false, lower, counted, true, true, op == 2, op == 2, op == 2};
     case hermitian:
       return {false, lower, counted, true, true, op != 0, op != 1, op == 2};
     case antisymmetric:
-      return {false, lower, BlockDiagonal::none, true, true, false, false, false, true};
+      return {false, lower, MainDiagonal::none, true, true, false, false, false, true};
     case diagonal:
       break;
   }
@@ -109,7 +107,7 @@ struct DiagonalBlock {
   template <class Take>
   void element(int64_t r, int64_t c, const Take& take) const {
     if (r == c) {
-      if (use.diagonal == BlockDiagonal::stored) take(stored(r, r, use.conj_diagonal));
+      if (use.diagonal == MainDiagonal::stored) take(stored(r, r, use.conj_diagonal));
     } else if (use.lower == (c < r)) {
       if (use.own) take(stored(r, c, use.conj_own));
     } else if (use.mirrored) {
@@ -118,7 +116,7 @@ struct DiagonalBlock {
     }
   }
   bool is_triangle() const { return use.own != use.mirrored; }
-  bool has_ones() const { return use.diagonal == BlockDiagonal::unit; }
+  bool has_ones() const { return use.diagonal == MainDiagonal::unit; }
 };
 
 // Several columns: the terms of a row ascend, but a diagonal that completes a triangle comes last
@@ -191,7 +189,7 @@ inline T scaled_sum(int64_t n, T start, const T* a, bool conjugated, const T* x,
 template <class T>
 [[gnu::noinline]] void add_diagonal_lines(const DiagonalBlock<T>& a, T alpha, const T* x, T* y) {
   const BlockUse& use = a.use;
-  const bool triangle = a.is_triangle(), stored = use.diagonal == BlockDiagonal::stored;
+  const bool triangle = a.is_triangle(), stored = use.diagonal == MainDiagonal::stored;
   const bool along = a.by_columns ? use.mirrored : use.own,
              across = a.by_columns ? use.own : use.mirrored;
   const bool conj_along = a.by_columns ? use.conj_mirrored : use.conj_own,

@@ -2,6 +2,10 @@
 
 // y += alpha * op(A) * x for matrices of small dense blocks: one vector or a dense matrix. Each
 // precision and layout has a file of its own, as the tiles take the compiler long.
+//
+// Exports call multiply_dense() or multiply_symmetric(), which decode what the blocks are used for;
+// BlockProduct of bsr.hpp goes through them, and block.hpp has the tiles. General matrices with one
+// vector have a loop of their own, multiply_in_strips().
 
 #include "spblas/bsr/bsr.hpp"
 

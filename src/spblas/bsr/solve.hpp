@@ -1,6 +1,7 @@
 #pragma once
 
 // Solves with a triangle of a matrix of small dense blocks, and the division by its diagonal.
+// Exports call solve(), where Sweep goes through the block rows, or divide_by_diagonal().
 
 #include "base/divided.hpp"
 #include "spblas/bsr/bsr.hpp"

@@ -1,4 +1,7 @@
 // y := beta * y + alpha * op(A) * x for a general matrix in compressed rows.
+//
+// Exports call multiply(), which takes gather_rows() of products.hpp, or a loop of this file where
+// the average length of the rows decides about the order: of sums, or of transposed products.
 
 #include "spblas/products.hpp"
 #include "spblas/walks.hpp"

@@ -1,5 +1,6 @@
 // C := beta * C + alpha * op(D) * B for a diagonal matrix in compressed rows: what lies beside the
-// diagonal does not count.
+// diagonal does not count. Exports call multiply_diagonal(), and that add_diagonal() of
+// mirrored.hpp, panel by panel; a unit diagonal is a matter of adding vectors.
 
 #include "core_api/blas.hpp"
 #include "spblas/mirrored.hpp"
@@ -20,12 +21,13 @@ template <bool by_columns, class T, class Int>
 
 // The core library adds the columns, or the rows, one by one.
 template <bool by_columns, class T, class Int, class Axpy>
-[[gnu::noinline]] void add_unit_diagonal(Int m, Int n, const T* alpha, const T* b, int64_t ldb,
-                                         T* c, int64_t ldc, T beta, const Axpy& axpy) {
+[[gnu::noinline]] void add_unit_diagonal(Int m, Int n, const T* alpha, Operand<const T> b,
+                                         Operand<T> c, T beta, const Axpy& axpy) {
   const Int one = 1, length = by_columns ? m : n, vectors = by_columns ? n : m;
   for (int64_t j = 0; j < vectors; ++j) {
-    scale_result(length, beta, c + j * ldc);
-    axpy(&length, alpha, b + j * ldb, &one, c + j * ldc, &one);
+    T* const y = c.first + j * c.ld;
+    scale_result(length, beta, y);
+    axpy(&length, alpha, b.first + j * b.ld, &one, y, &one);
   }
 }
 
@@ -51,7 +53,7 @@ QEL_SPBLAS_CZ(CONJUGATED)
       const Int* m, const Int* n, const Int*, const T* alpha, const T*, const Int*, const Int*, \
       const Int*, const T* b, const Int* ldb, T* c, const Int* ldc, const T* beta) {            \
     qel::spblas::add_unit_diagonal<qel::spblas::variant(#name).by_columns, T, Int>(             \
-        *m, *n, alpha, b, *ldb, c, *ldc, *beta, qel::core::axpy);                               \
+        *m, *n, alpha, {b, *ldb}, {c, *ldc}, *beta, qel::core::axpy);                           \
   }
 #define UNIT(p, T)                                                                            \
   QEL_SPBLAS_LAYOUTS(ADD_MULTIPLE, nd_u, qel_spblas_avx2_, int64_t, p, T, qel_blas_##p##axpy) \

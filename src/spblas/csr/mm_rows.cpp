@@ -1,4 +1,7 @@
 // C := beta * C + alpha * op(A) * B for a general matrix in compressed rows that is not transposed.
+//
+// Exports call multiply_columns(): by columns it takes gather_rows(), by rows add_rows() or, for
+// complex matrices, add_complex_rows(), all of products.hpp.
 
 #include "spblas/products.hpp"
 

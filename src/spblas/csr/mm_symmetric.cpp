@@ -1,5 +1,6 @@
 // C := beta * C + alpha * op(A) * B for symmetric and Hermitian matrices in compressed rows, of
-// which one triangle is stored.
+// which one triangle is stored. Exports call multiply_columns(), and that mirror_triangle() of
+// mirrored.hpp, panel by panel.
 
 #include "spblas/mirrored.hpp"
 

@@ -1,4 +1,5 @@
 // C := beta * C + alpha * op(A)' * B for general and triangular matrices in compressed rows.
+// Exports call multiply_columns(), and that scatter_rows() of products.hpp, panel by panel.
 
 #include "spblas/products.hpp"
 

@@ -1,5 +1,6 @@
 // C := beta * C + alpha * op(A) * B for triangular and anti-symmetric matrices in compressed rows.
-// The latter are a strict triangle less its transpose.
+// The latter are a strict triangle less its transpose. Exports call multiply_columns(), and that
+// add_triangle() and subtract_transpose() of mirrored.hpp, panel by panel.
 
 #include "spblas/mirrored.hpp"
 

@@ -1,17 +1,17 @@
 // y := beta * y + alpha * A * x where one stored triangle gives the whole matrix: symmetric,
 // Hermitian and anti-symmetric. Entries that are not part of the matrix are never added.
+//
+// Exports call multiply(), which takes one of two loops by the kind of matrix.
 
 #include "spblas/rows.hpp"
 
 namespace qel::spblas {
 namespace {
 
-enum class Diagonal { stored, unit, none };
-
 // How the matrix follows from its triangle. Row values are conjugated or not by template argument.
 struct Mirror {
   bool upper;
-  Diagonal diagonal;
+  MainDiagonal diagonal;
   bool conjugated, negated;  // the mirrored value beside the stored one
 };
 
@@ -29,12 +29,12 @@ template <class T, class Int, bool conjugated, Mirror mirror>
     const Int own = r + base;
     const Side<Int> triangle(mirror.upper, own, false);
     const T factor = scaled(x[own], alpha);
-    T sum = mirror.diagonal == Diagonal::unit ? x[own] : T{};
+    T sum = mirror.diagonal == MainDiagonal::unit ? x[own] : T{};
     for_entries(row, 0, row.count, [&](int64_t i) {
       const Int column = row.column[i];
       const T stored = row.value[i], value = conjugated ? conj(stored) : stored;
       if (!triangle(column)) [[unlikely]] {
-        if (column == own && mirror.diagonal == Diagonal::stored)
+        if (column == own && mirror.diagonal == MainDiagonal::stored)
           sum = add_product<true>(sum, x[own], value);
         return;
       }
@@ -53,7 +53,7 @@ template <class T, class Int, bool conjugated, Mirror mirror, SumPlan order>
                                                                  const T* x, T* y) {
   // Here alpha * x leads the mirrored terms of a unit diagonal, and x itself in an empty row.
   constexpr bool single_wide = std::same_as<T, ComplexFloat> && sizeof(Int) == 8;
-  constexpr bool unit = mirror.diagonal == Diagonal::unit;
+  constexpr bool unit = mirror.diagonal == MainDiagonal::unit;
   constexpr int round = order.stages[order.stages[1].step > 0].step;
   for (int64_t r = int64_t{first} - 1; r < last; ++r) {
     const Row<T, Int> row = a[r];
@@ -72,7 +72,7 @@ template <class T, class Int, bool conjugated, Mirror mirror, SumPlan order>
         const Int column = row.column[i];
         const T value = conjugated ? conj(row.value[i]) : row.value[i];
         if (!triangle(column)) [[unlikely]] {
-          if (column == own && mirror.diagonal == Diagonal::stored)
+          if (column == own && mirror.diagonal == MainDiagonal::stored)
             sum = add_product<false>(sum, x[own], value);
           return;
         }
@@ -80,7 +80,7 @@ template <class T, class Int, bool conjugated, Mirror mirror, SumPlan order>
         add_mirrored(i);
       });
     } else {
-      const Side<Int> counted(mirror.upper, own, mirror.diagonal == Diagonal::stored);
+      const Side<Int> counted(mirror.upper, own, mirror.diagonal == MainDiagonal::stored);
       sum = row_sum<order, conjugated>(row, x, counted);
       for_entries(row, 0, row.count, [&](int64_t i) {
         if (triangle(row.column[i])) add_mirrored(i);
@@ -98,9 +98,9 @@ inline void multiply(Int first, Int last, const Int*, const Int* k, T alpha, con
   constexpr bool antisymmetric = v.shape == Shape::antisymmetric;
   constexpr bool conjugated = Complex<T> && v.op != Op::none;
   constexpr Mirror mirror{v.upper,
-                          antisymmetric ? Diagonal::none
-                          : v.unit      ? Diagonal::unit
-                                        : Diagonal::stored,
+                          antisymmetric ? MainDiagonal::none
+                          : v.unit      ? MainDiagonal::unit
+                                        : MainDiagonal::stored,
                           conjugated != hermitian, antisymmetric};
   scale_result(*k, beta, y);
   // These take x and y from the row `first` on.

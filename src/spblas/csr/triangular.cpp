@@ -1,5 +1,6 @@
 // y := beta * y + alpha * op(A) * x and x := inverse of op(A) * x for a triangle or the diagonal of
-// a matrix in compressed rows, and one vector.
+// a matrix in compressed rows, and one vector. Products have their loops here; exports of solves
+// call solve(), which takes solve_lower(), solve_upper() or solve_by_columns() of solves.hpp.
 
 #include "spblas/solves.hpp"
 

@@ -1,4 +1,6 @@
 // C := inverse of op(A) * C for a triangle or the diagonal of a matrix in compressed rows.
+// Exports call solve_columns(), and that solve_by_rows(), solve_by_columns() or solve_diagonal() of
+// solves.hpp, panel by panel.
 
 #include "spblas/solves.hpp"
 
