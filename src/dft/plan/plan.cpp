@@ -8,7 +8,7 @@
 namespace qel::dft {
 namespace {
 
-// ---- one call ----
+// ---- what takes the lines of a pass ----
 
 // Whether many real rows are faster in company, beside each other, where they have the same bits.
 constexpr int64_t many = 16;
@@ -77,6 +77,8 @@ Route make_route(const DftConfig& c, const Lines& lines, Dir dir, bool in_place,
   r.work += r.line_work;
   return r;
 }
+
+// ---- one call ----
 
 // All the input, without gaps.
 template <class T>
