@@ -11,7 +11,7 @@ namespace {
 // ---- what takes the lines of a pass ----
 
 // Whether many real rows are faster in company, beside each other, where they have the same bits.
-constexpr int64_t many = 16;
+constexpr int64_t many = 8;
 template <class C>
 bool gains_by_company(int64_t n) {
   const int64_t m = n % 2 ? n : n / 2;  // of the complex line that serves them
@@ -22,8 +22,10 @@ bool gains_by_company(int64_t n) {
   return sizeof(C) == 8 && m <= 64 && (m <= 30 || m % 4);
 }
 bool has_company(const Lines& lines, const Pass& p) {
+  const bool wastes_registers = p.n < 32 || p.n % 8;
+  const int64_t least = wastes_registers ? many : 2 * many;
   return lines.company && p.line == lines.real && p.way == Pass::rows && p.in == 1 && p.out == 1 &&
-         p.over[0].count >= many;
+         p.over[0].count >= least;
 }
 
 // Whether other rows are so short that any number of them goes in company, which can change the
