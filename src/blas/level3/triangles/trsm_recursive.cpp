@@ -101,10 +101,8 @@ struct Solver {
 
   // `lines` fill whole vectors. A triangle that meets `most` of them or less is packed for these.
   template <int most>
-  [[gnu::noinline, gnu::aligned(64)]] void solve_in_panels(int64_t order, int64_t lines,
-                                                           DiagonalStep step,
-                                                           const View<const T>& a,
-                                                           const View<T>& b) const {
+  [[gnu::noinline]] void solve_in_panels(int64_t order, int64_t lines, DiagonalStep step,
+                                         const View<const T>& a, const View<T>& b) const {
     constexpr int width = Lines<T>::count, group = group_size<T, most>;
     pack_leaf<group>(order, a, is_conjugated(op), step, packed);
     int64_t line = 0;

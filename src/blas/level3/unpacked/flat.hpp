@@ -65,11 +65,10 @@ struct FlatReader {
 
 // ---- the terms of a column are neighbours in memory ----
 
-// Several registers of columns, the last one filled by what is left of `columns`. Aligned, as the
-// speed depends on where the loop begins within cache lines.
+// Several registers of columns, the last one filled by what is left of `columns`.
 template <int rows, int registers, class T, class Put>
-[[gnu::flatten, gnu::noinline, gnu::aligned(64)]] void multiply_flat_columns(
-    const FlatFactors<T>& f, int64_t j, int64_t columns, const Put& put) {
+[[gnu::flatten, gnu::noinline]] void multiply_flat_columns(const FlatFactors<T>& f, int64_t j,
+                                                           int64_t columns, const Put& put) {
   using V = Vec<T>;
   constexpr int lanes = V::lanes;
   const FlatReader<T> read(f.conjugated);

@@ -106,10 +106,9 @@ struct Triangular : TriangularCall<T, Storage> {
     for (; n - j > lanes; j += 2 * lanes) solve_lanes<2>(rows, transposed, upper, j, prepare);
     if (j < n) solve_lanes<1>(rows, transposed, upper, j, prepare);
   }
-  // Aligned, as its speed depends on where its loops begin within cache lines.
   template <int vectors, class Size, class Transposed, class Upper, class Prepare>
-  [[gnu::flatten, gnu::aligned(64)]] void solve_lanes(Size rows, Transposed transposed, Upper upper,
-                                                      int64_t j, const Prepare& prepare) const {
+  [[gnu::flatten]] void solve_lanes(Size rows, Transposed transposed, Upper upper, int64_t j,
+                                    const Prepare& prepare) const {
     using V = Vec<T>;
     constexpr int fixed = constant_size<Size>;
     const int64_t m = rows;
