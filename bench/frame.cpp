@@ -5,7 +5,8 @@
 namespace qel::bench {
 namespace {
 
-// From here to the kernel library, on to the core library and back, beside a plain call to the core.
+// From here to the kernel library, on to the core library and back, beside a plain call to the
+// core.
 void bound_call(benchmark::State& state) {
   const auto plain = [] {
     const double begin = now();

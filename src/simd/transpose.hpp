@@ -47,9 +47,8 @@ template <class T, int N>
     r[1].v = (Native)_mm_unpackhi_pd(a, b);
   } else if constexpr (sizeof(T) < 4) {
     static_assert(N * sizeof(T) == 16);
-    // Each round moves one bit of the row number to the column's.
 #pragma GCC unroll 4
-    for (int round = 1; round < N; round *= 2) {
+    for (int round = 1; round < N; round *= 2) {  // moves one bit of the row number to the column's
       __m128i next[N];
       EACH(i, N / 2) {
         const __m128i a = (__m128i)r[i].v, b = (__m128i)r[i + N / 2].v;

@@ -19,7 +19,8 @@ int32_t value(const void* offset) {
 
 // Panels of rows of A or of columns of B, and the sums of these lines where they are asked for.
 template <class Step, bool is_a, class T>
-void pack_lines(int64_t depth, int64_t count, const MatrixLines<T>& lines, char* panels, int32_t* sums) {
+void pack_lines(int64_t depth, int64_t count, const MatrixLines<T>& lines, char* panels,
+                int32_t* sums) {
   constexpr int64_t tile = is_a ? panel_rows<Step> : panel_columns;
   const int64_t bytes = depth * sizeof(T);
   for (int64_t i = 0; i < count; i += tile, panels += tile * bytes) {
