@@ -11,7 +11,7 @@ namespace qel::sparse {
 template <class T, class Int>
 struct SolveColumns : System<T, Int> {
   using Base = System<T, Int>;
-  using Base::alpha, Base::conjugated, Base::m, Base::rows, Base::shape, Base::values;
+  using Base::alpha, Base::conjugated, Base::factors, Base::m, Base::shape, Base::values;
   using V = Vec<T>;
 
   int64_t count;  // a multiple of the lanes
@@ -71,8 +71,8 @@ struct SolveColumns : System<T, Int> {
       const Range entries = shape.diagonal ? Range{}
                             : shape.upper  ? this->template side<true>(r)
                                            : this->template side<false>(r);
-      const bool by_elements = !shape.whole && (!shape.unit || rows.has_diagonal(r));
-      const T* const own = by_elements ? values + int64_t{rows.at.data[r]} * size * size : nullptr;
+      const bool by_elements = !shape.whole && (!shape.unit || this->has_diagonal(r));
+      const T* const own = by_elements ? values + this->at(r) * size * size : nullptr;
       for (int64_t i = 0; i < size; ++i)
         solve_line(size, r, shape.upper ? size - 1 - i : i, entries, own);
       if (shape.whole && !shape.unit) divide_by_block(r);
@@ -120,9 +120,8 @@ struct SolveColumns : System<T, Int> {
     const char trans = m.col_major_blocks != turned ? 'N' : 'T';
     int64_t info = 0;
     move([&](const T& a, T& to) { to = element(a); });
-    core::Lu<T>::solve(&trans, &n, &count,
-                       static_cast<const T*>(rows.diagonal.factors.data) + r * n * n, &n,
-                       rows.diagonal.pivots.data + r * n, block, &n, &info);
+    core::Lu<T>::solve(&trans, &n, &count, static_cast<const T*>(factors->factors.data) + r * n * n,
+                       &n, factors->pivots.data + r * n, block, &n, &info);
     move([&](T& to, const T& a) { to = element(a); });
   }
 
@@ -136,7 +135,7 @@ struct SolveColumns : System<T, Int> {
       const int64_t c = line(k);
       const auto [from, to] =
           shape.upper ? this->template side<false>(c) : this->template side<true>(c);
-      const T d = shape.unit ? T{1} : element(values[rows.at.data[c]]);
+      const T d = shape.unit ? T{1} : element(values[this->at(c)]);
       for_strips([&](auto width, int64_t j) __attribute__((always_inline)) {
         constexpr int regs = width;
         V found[regs];
