@@ -22,6 +22,8 @@ struct SolveColumns : System<T, Int> {
   void operator()() const {
     if (shape.by_columns)
       solve_by_columns();
+    else if (!shape.blocks && !shape.diagonal)
+      shape.upper ? solve_by_rows<true>() : solve_by_rows<false>();
     else
       with_size<1, 1>(m.block_size, [this](auto size) { solve_rows(size); });
   }
@@ -64,6 +66,32 @@ struct SolveColumns : System<T, Int> {
   }
 
   // The unknowns found last leave a row last: it waits for them.
+  template <bool upper>
+  void solve_by_rows() const {
+    const Int *const column = m.col_index.data, base = m.index_base;
+    const int64_t n = m.rows;
+    for (int64_t k = 0; k < n; ++k) {
+      const int64_t r = upper ? n - 1 - k : k;
+      const Range entries = this->template side<upper>(r);
+      const T d = shape.unit ? T{1} : element(values[this->at(r)]);
+      for_strips([&](auto width, int64_t j) __attribute__((always_inline)) {
+        constexpr int regs = width;
+        V left[regs];
+        const T* const right = &b(r, j);
+        EACH(g, regs) left[g] = mul(splat<V>(alpha), load<V>(right + g * V::lanes));
+        const auto take = [&](int64_t p) __attribute__((always_inline)) {
+          const V a = splat<V>(element(values[p]));
+          const T* const found = &x(column[p] - base, j);
+          EACH(g, regs) left[g] = subtracted(left[g], a, load<V>(found + g * V::lanes));
+        };
+        if (upper)
+          for (int64_t p = entries.to; --p >= entries.from;) take(p);
+        else
+          for (int64_t p = entries.from; p < entries.to; ++p) take(p);
+        store_quotient(left, shape.unit ? nullptr : &d, &x(r, j));
+      });
+    }
+  }
   template <class Size>
   void solve_rows(Size size) const {
     for (int64_t k = 0; k < m.rows; ++k) {

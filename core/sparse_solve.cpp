@@ -213,8 +213,9 @@ SparseStatus solve_columns(const System<T, Int>& system, MatrixLayout layout, co
   const int64_t n = int64_t{m.rows} * m.block_size,
                 whole = by_columns ? 0 : columns / lanes * lanes;
   const int64_t width = std::min(4 * lanes, (columns - whole + lanes - 1) / lanes * lanes);
-  Array<T> strip, block;
-  if ((width && !strip.make(n * width * sizeof(T))) ||
+  T few[256];  // small ones need no memory
+  Array<T> strip(few), block;
+  if ((n * width > std::ssize(few) && !strip.make(n * width * sizeof(T))) ||
       (system.shape.whole && !block.make(m.block_size * std::max(whole, width) * sizeof(T))))
     return SparseStatus::no_memory;
   if (whole) SolveColumns<T, Int>{system, whole, {b, ldb, 1}, {x, ldx, 1}, block.data}();
