@@ -151,8 +151,8 @@ struct Smoother {
       T some[few];
       const core::Work<T> work(m.rows <= few ? 0 : m.rows, 64);
       if (m.rows > few && !work.data) return no_memory;
-      const StoredRows<T, Int, true> rows{values,         m.col_index.data, m.row_begin.data,
-                                          m.row_end.data, d->at.data,       m.index_base};
+      const PlacedRows<T, Int> rows{values,         m.col_index.data, m.row_begin.data,
+                                    m.row_end.data, d->at.data,       m.index_base};
       smooth(rows, matrix.fill == SparseFill::lower, m.rows, alpha, b, x, y,
              m.rows <= few ? some : work.data);
       return success;

@@ -28,18 +28,26 @@ T add_half(T sum, T a, T x) {
 
 // The rows of the matrix, and of each the place of its diagonal: the complement where that does not
 // part the row, which only matrices in disorder have.
-template <class T, class Int, bool in_order>
-struct StoredRows {
+template <class T, class Int>
+struct PlacedRows {
   const T* value;
   const Int *column, *begin, *end, *at;
   Int base;
+  static constexpr bool in_order = true;
+  using Element = T;
+  using Index = Int;
+  // Called for each row before the rest. False when it has no diagonal.
+  bool find(int64_t) const { return true; }
 };
-template <class T, class Int, bool in_order, bool lower>
-struct Triangle : StoredRows<T, Int, in_order> {
-  using Base = StoredRows<T, Int, in_order>;
-  using Base::value, Base::column, Base::begin, Base::end, Base::at, Base::base;
 
-  bool parted(int64_t i) const { return in_order || at[i] >= 0; }
+// One side of them.
+template <class Rows, bool lower>
+struct Triangle : Rows {
+  using T = typename Rows::Element;
+  using Int = typename Rows::Index;
+  using Rows::value, Rows::column, Rows::begin, Rows::end, Rows::at, Rows::base;
+
+  bool parted(int64_t i) const { return Rows::in_order || at[i] >= 0; }
   T diagonal(int64_t i) const { return value[parted(i) ? at[i] : ~at[i]]; }
   // take(value, column) for the entries of row i beside the diagonal.
   template <bool backwards = false, class Take>
@@ -58,10 +66,13 @@ struct Triangle : StoredRows<T, Int, in_order> {
   }
 };
 
-// `w` has n zeros. With alpha = 0 x may not be set yet.
+// `w` has n zeros. With alpha = 0 x may not be set yet. Nothing of x is written before all of the
+// diagonal has been found; false when it is not all there.
 template <class A, class T>
-[[gnu::flatten]] void smooth_lower(const A& a, int64_t n, T alpha, const T* b, T* x, T* w) {
-  for (int64_t i = 0; i < n && !is_zero(alpha); ++i) {
+[[gnu::flatten]] bool smooth_lower(const A& a, int64_t n, T alpha, const T* b, T* x, T* w) {
+  for (int64_t i = 0; i < n; ++i) {
+    if (!a.find(i)) return false;
+    if (is_zero(alpha)) continue;
     const T old = mul(alpha, x[i]);
     a.visit(i, [&](T value, int64_t c) { w[c] = add_half(w[c], value, old); });
   }
@@ -79,12 +90,14 @@ template <class A, class T>
     store_whole(x + i, found);
     a.visit(i, [&](T value, int64_t c) { w[c] = subtract_product(w[c], value, found); });
   }
+  return true;
 }
 
 template <class A, class T>
-[[gnu::flatten]] void smooth_upper(const A& a, int64_t n, T alpha, const T* b, T* x, T* w) {
+[[gnu::flatten]] bool smooth_upper(const A& a, int64_t n, T alpha, const T* b, T* x, T* w) {
   const bool starts = !is_zero(alpha);
   for (int64_t i = 0; i < n; ++i) {
+    if (!a.find(i)) return false;
     T sum{};
     if (starts) a.visit(i, [&](T value, int64_t c) { sum = add_half(sum, value, x[c]); });
     const T found = quotient(b[i] - mul(alpha, sum) - w[i], a.diagonal(i));
@@ -95,6 +108,7 @@ template <class A, class T>
     a.template visit<true>(i, [&](T value, int64_t c) { sum = add_half(sum, value, x[c]); });
     store_whole(x + i, quotient(b[i] - w[i] - sum, a.diagonal(i)));
   }
+  return true;
 }
 
 // y := A * x. Real products of a row reach y as a sum.
@@ -112,19 +126,15 @@ template <class A, class T>
 }
 
 // The product may be left out.
-template <class T, class Int, bool in_order>
-void smooth(const StoredRows<T, Int, in_order>& rows, bool lower, int64_t n, T alpha, const T* b,
-            T* x, T* y, T* w) {
+template <class Rows, class T>
+bool smooth(const Rows& rows, bool lower, int64_t n, T alpha, const T* b, T* x, T* y, T* w) {
   std::fill_n(w, n, T{});
-  if (lower) {
-    const Triangle<T, Int, in_order, true> a{rows};
-    smooth_lower(a, n, alpha, b, x, w);
-    if (y) multiply(a, n, x, y);
-  } else {
-    const Triangle<T, Int, in_order, false> a{rows};
-    smooth_upper(a, n, alpha, b, x, w);
-    if (y) multiply(a, n, x, y);
-  }
+  const Triangle<Rows, true> left{rows};
+  const Triangle<Rows, false> right{rows};
+  if (!(lower ? smooth_lower(left, n, alpha, b, x, w) : smooth_upper(right, n, alpha, b, x, w)))
+    return false;
+  if (y) lower ? multiply(left, n, x, y) : multiply(right, n, x, y);
+  return true;
 }
 
 }  // namespace qel::sparse

@@ -12,30 +12,35 @@ using namespace qel::sparse;
 namespace qel::sparse {
 namespace {
 
-// False when a row has no diagonal. The last one counts.
-template <class Int>
-bool find_places(int64_t n, const Crossings<Int>& rows, Int* at) {
-  for (int64_t i = 0; i < n; ++i) {
-    const Crossing c = rows[i];
-    at[i] = c.diagonal == Crossing::stored ? rows.from(i) + c.left : ~rows.find_last(i);
-    if (c.diagonal != Crossing::stored && at[i] >= 0) return false;
-  }
-  return true;
-}
-
-// Nothing of x is written before all of the diagonal has been seen.
+// The last element on the diagonal counts.
 template <class T, class Int>
-int32_t smooth(const T* values, const Crossings<Int>& rows, bool lower, int64_t n, T alpha,
+struct Rows : PlacedRows<T, Int> {
+  Crossings<Int> all;
+  Int* places;
+  static constexpr bool in_order = false;
+
+  Rows(const T* value, const Crossings<Int>& all, Int* places)
+      : PlacedRows<T, Int>{value, all.column, all.begin, all.end, places, Int(all.base)},
+        all(all),
+        places(places) {}
+  bool find(int64_t i) const {
+    const Crossing c = all[i];
+    const bool stored = c.diagonal == Crossing::stored;
+    places[i] = stored ? all.from(i) + c.left : ~all.find_last(i);
+    return stored || places[i] < 0;
+  }
+};
+
+template <class T, class Int>
+int32_t smooth(const T* values, const Crossings<Int>& all, bool lower, int64_t n, T alpha,
                const T* b, T* x, T* y) {
   if (n < 1) return 0;
   const core::Work<T> sums(n, 64);
-  const core::Work<Int> at(n, 64);
-  if (!sums.data || !at.data) return int32_t(SparseStatus::no_memory);
-  if (!find_places(n, rows, at.data)) return int32_t(SparseStatus::invalid_value);
-  const StoredRows<T, Int, false> a{values,   rows.column, rows.begin,
-                                    rows.end, at.data,     Int(rows.base)};
-  smooth(a, lower, n, alpha, b, x, y, sums.data);
-  return 0;
+  const core::Work<Int> places(n, 64);
+  if (!sums.data || !places.data) return int32_t(SparseStatus::no_memory);
+  const bool done =
+      smooth(Rows<T, Int>(values, all, places.data), lower, n, alpha, b, x, y, sums.data);
+  return done ? 0 : int32_t(SparseStatus::invalid_value);
 }
 
 }  // namespace
