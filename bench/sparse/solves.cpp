@@ -164,6 +164,16 @@ void sparse_trsv(benchmark::State& state) {
        [&] { qel_sparse_d_trsv_i8(operation, &lower, handle.at, 1, a.b.data(), a.x.data()); });
 }
 BENCHMARK(sparse_trsv)->ArgsProduct({{0, 1}, {0, 1}});
+// In the caches each row waits for the one before.
+void sparse_trsv_chain(benchmark::State& state) {
+  Triangle<double> a(16 * in_cache, 5, 1, false);
+  const Handle handle(a);
+  measure(
+      state, a.rows, "Grows/s", [&] { return chain<double>(a.rows); },
+      [&] { qel_sparse_d_trsv_i8(SparseOp::none, &lower, handle.at, 1, a.b.data(), a.x.data()); });
+  set_goal(state, 1 / 1.5);
+}
+BENCHMARK(sparse_trsv_chain);
 
 // Many right-hand sides by rows or by columns, with blocks of any size.
 void sparse_trsm(benchmark::State& state, MatrixLayout layout) {
