@@ -111,7 +111,8 @@ void find_diagonals(const MatrixRecord<Int>& m, Diagonals<Int>& found) {
   }
   found.in_order = true, found.complete = complete;
 }
-// Whether most rows have the entry before their diagonal. Some 256 of them tell.
+// Whether three rows of four have the entry before their diagonal: if fewer do, the processor
+// guesses wrong too often which ones. Some 256 rows tell.
 template <class Int>
 bool chained(const MatrixRecord<Int>& m, const Int* at) {
   const int64_t step = m.rows / 256 + 1;
@@ -119,7 +120,7 @@ bool chained(const MatrixRecord<Int>& m, const Int* at) {
   for (int64_t r = 0; r < m.rows; r += step, ++seen)
     count += at[r] > m.row_begin.data[r] - m.index_base &&
              m.col_index.data[at[r] - 1] - m.index_base == r - 1;
-  return 2 * count >= seen;
+  return 4 * count >= 3 * seen;
 }
 
 // Null when memory is refused.
