@@ -3,7 +3,18 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <barrier>
+
+#ifndef __SANITIZE_ADDRESS__  // which has its own
+static thread_local bool refuses_memory = false;
+void* operator new(size_t bytes) {
+  void* const block = refuses_memory ? nullptr : std::malloc(bytes);
+  return block ? block : throw std::bad_alloc();
+}
+void operator delete(void* block) noexcept { std::free(block); }
+void operator delete(void* block, size_t) noexcept { std::free(block); }
+#endif
 
 namespace qel::test {
 namespace {
@@ -36,6 +47,21 @@ TEST(Threads, run_together_wherever_they_are_called) {
        [&](int64_t) { team(3, [&](int64_t) { threads::run(5, [&](int64_t) { ++passed; }); }); });
   EXPECT_EQ(passed, 11 * 3 * 5);
 }
+
+#ifndef __SANITIZE_ADDRESS__
+TEST(Threads, need_no_memory_but_for_new_ones) {
+  qel_core_set_threads(1000);
+  std::atomic<int> calls{0};
+  const auto task = [&, more_than_two_pointers = std::array<int64_t, 4>()](int64_t) { ++calls; };
+  refuses_memory = true;
+  threads::run(1000, task);
+  const bool together = threads::run_together(1000, task);
+  refuses_memory = false;
+  EXPECT_FALSE(together);
+  EXPECT_EQ(calls, 1000);
+  qel_core_set_threads(0);
+}
+#endif
 
 }  // namespace
 }  // namespace qel::test
