@@ -8,12 +8,12 @@
 
 #ifndef __SANITIZE_ADDRESS__  // which has its own
 static thread_local bool refuses_memory = false;
-void* operator new(size_t bytes) {
+[[gnu::noinline]] void* operator new(size_t bytes) {
   void* const block = refuses_memory ? nullptr : std::malloc(bytes);
   return block ? block : throw std::bad_alloc();
 }
-void operator delete(void* block) noexcept { std::free(block); }
-void operator delete(void* block, size_t) noexcept { std::free(block); }
+[[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
+[[gnu::noinline]] void operator delete(void* block, size_t) noexcept { std::free(block); }
 #endif
 
 namespace qel::test {
