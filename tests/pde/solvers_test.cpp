@@ -430,6 +430,25 @@ TEST(Poisson, ASmallQOnAFineSphereIsNoZero) {
   sphere.each([](double x, auto...) { ASSERT_NEAR(x, 1, 1e-6); });
 }
 
+// Whatever their neighbours are.
+TEST(Poisson, TheLastLatitudesHaveOneValue) {
+  Random random;
+  for (const bool sector : {false, true})
+    for (const bool poles : {false, true}) {
+      if (sector && poles) continue;
+      Sphere<float> sphere{sector, poles ? 0 : .5, poles ? std::numbers::pi : 2, 18, 7, 1};
+      sphere.init();
+      sphere.f.fill([&](auto) { return 1000 * random.value<float>(); });
+      EXPECT_EQ(sphere.commit(), 0);
+      EXPECT_EQ(sphere.solve(), 0);
+      for (const int j : {0, 7})
+        for (int i = 0; i <= 18; ++i) {
+          const float x = sphere.f[i + 19 * j];
+          EXPECT_EQ(x, poles ? sphere.f[19 * j] : 0) << sector << poles << i;
+        }
+    }
+}
+
 // ---- calls that go wrong, and calls again ----
 
 // The call has to end with this status and print the message of this code.
