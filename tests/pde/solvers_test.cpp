@@ -531,6 +531,12 @@ TEST(Poisson, SpheresRefuseWhatTheyCannotSolve) {
   EXPECT_EQ(s.commit(), 0);
   expect_failure(s, "no set-up", -10000, 10012, [&] { return s.solve(); });
 
+  // Without a set-up there are no sines to scale by.
+  Sphere<double> part{true, .5, 2, 8, 8, 1};
+  std::memset(&part.params, 0x5a, sizeof part.params);
+  part.init(), part.params.state = 9;
+  expect_failure(part, "scaling alone", -10000, 10012, [&] { return part.commit(); });
+
   s.init(), s.params.n[0] = 6;
   s.each([](double& x, auto...) { x = 1; });
   EXPECT_EQ(s.commit(), 0);
