@@ -30,6 +30,17 @@ void call(const Task& task, int64_t i) {
   within_task = outer;
 }
 
+// The processors that the process may use, whatever the calling thread may. False when unknown.
+bool find_processors(cpu_set_t& own) { return !sched_getaffinity(getpid(), sizeof own, &own); }
+
+// A new thread is bound to where its caller is, but will serve others, too.
+void leave_caller() {
+  cpu_set_t all, own;
+  if (!find_processors(all) || sched_getaffinity(0, sizeof own, &own)) return;
+  CPU_OR(&all, &all, &own);
+  sched_setaffinity(0, sizeof all, &all);
+}
+
 // Sleeps until it is given a task, and takes it off when done.
 struct Worker {
   std::atomic<const Task*> task{nullptr};
@@ -37,6 +48,7 @@ struct Worker {
   Worker* next = nullptr;  // of the same call, or of those without work
 
   void serve() {
+    leave_caller();
     for (;;) {
       task.wait(nullptr, std::memory_order_acquire);
       call(*task.load(std::memory_order_acquire), index);
@@ -106,11 +118,10 @@ void begin_anew() {
 }
 const int forks = pthread_atfork(nullptr, nullptr, begin_anew);
 
-// Those that the process may use, whatever the calling thread may.
 int32_t count_processors() {
   cpu_set_t own;
-  const bool known = !sched_getaffinity(getpid(), sizeof own, &own);
-  return std::max<int32_t>(1, known ? CPU_COUNT(&own) : std::thread::hardware_concurrency());
+  return std::max<int32_t>(
+      1, find_processors(own) ? CPU_COUNT(&own) : std::thread::hardware_concurrency());
 }
 
 }  // namespace

@@ -48,6 +48,25 @@ TEST(Threads, run_together_wherever_they_are_called) {
   EXPECT_EQ(passed, 11 * 3 * 5);
 }
 
+TEST(Threads, go_where_the_process_may_whoever_calls_first) {
+  cpu_set_t all;
+  sched_getaffinity(getpid(), sizeof all, &all);
+  std::thread([] {
+    cpu_set_t one;
+    CPU_ZERO(&one);
+    CPU_SET(sched_getcpu(), &one);
+    sched_setaffinity(0, sizeof one, &one);
+    EXPECT_TRUE(threads::run_together(50, [](int64_t) {}));
+  }).join();
+  std::atomic<int> bound{0};
+  EXPECT_TRUE(threads::run_together(50, [&](int64_t) {
+    cpu_set_t own;
+    sched_getaffinity(0, sizeof own, &own);
+    bound += !CPU_EQUAL(&own, &all);
+  }));
+  EXPECT_EQ(bound, 0);
+}
+
 #ifndef __SANITIZE_ADDRESS__
 TEST(Threads, need_no_memory_but_for_new_ones) {
   qel_core_set_threads(1000);
