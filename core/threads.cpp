@@ -3,6 +3,7 @@
 #include <pthread.h>
 #include <sched.h>
 #include <unistd.h>
+#include <xmmintrin.h>
 
 #include <algorithm>
 #include <atomic>
@@ -45,24 +46,28 @@ void leave_caller() {
 struct Worker {
   std::atomic<const Task*> task{nullptr};
   int64_t index = 0;
+  unsigned mode = 0;       // the caller's, for rounding and subnormals; then also what was raised
   Worker* next = nullptr;  // of the same call, or of those without work
 
   void serve() {
     leave_caller();
     for (;;) {
       task.wait(nullptr, std::memory_order_acquire);
+      _mm_setcsr(mode);
       call(*task.load(std::memory_order_acquire), index);
+      mode = _mm_getcsr();
       task.store(nullptr, std::memory_order_release);
       task.notify_one();
     }
   }
   void give(const Task& work, int64_t i) {
-    index = i;
+    index = i, mode = _mm_getcsr();
     task.store(&work, std::memory_order_release);
     task.notify_one();
   }
   void finish() {
     while (const Task* left = task.load(std::memory_order_acquire)) task.wait(left);
+    _mm_setcsr(_mm_getcsr() | (mode & _MM_EXCEPT_MASK));
   }
 };
 

@@ -67,6 +67,26 @@ TEST(Threads, go_where_the_process_may_whoever_calls_first) {
   EXPECT_EQ(bound, 0);
 }
 
+// Whether halves of the smallest number are flushed to zero is the caller's choice, and all hear of
+// an exception.
+TEST(Threads, compute_as_their_caller_does) {
+  const auto compute = [](unsigned mode) {
+    _mm_setcsr(mode);
+    std::atomic<int> zeros{0};
+    EXPECT_TRUE(threads::run_together(20, [&](int64_t i) {
+      volatile double x = std::numeric_limits<double>::min(), zero = 0;
+      x = x / 2;
+      zeros += x == 0;
+      if (i == 13) x = zero / zero;
+    }));
+    EXPECT_TRUE(_mm_getcsr() & _MM_EXCEPT_INVALID);
+    return zeros.load();
+  };
+  const unsigned usual = _mm_getcsr() & ~_MM_EXCEPT_MASK;
+  std::thread([&] { EXPECT_EQ(compute(usual | _MM_FLUSH_ZERO_ON), 20); }).join();
+  EXPECT_EQ(compute(usual), 0);
+}
+
 #ifndef __SANITIZE_ADDRESS__
 TEST(Threads, need_no_memory_but_for_new_ones) {
   qel_core_set_threads(1000);
