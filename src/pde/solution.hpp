@@ -187,7 +187,7 @@ class Solution {
   void make_sphere_rows(double scale) {
     const T* const sine = p_.table(1);
     const double q = is_singular() ? 0 : p_.q;
-    for (int64_t k = solved_.begin; k < solved_.end; ++k)
+    for (int64_t k = 1; k < solved_.n; ++k)
       system_.rows[k - solved_.begin] = {T(link(k)), 1 / sine[k], T(q * sine[k]), T(scale),
                                          sine[k]};
     if (solved_.begin > 0) return;

@@ -1,6 +1,7 @@
 // Poisson and Helmholtz problems with known solutions, and what happens to bad calls.
 
 #include <array>
+#include <cfenv>
 #include <cmath>
 #include <numbers>
 #include <string>
@@ -430,7 +431,7 @@ TEST(Poisson, ASmallQOnAFineSphereIsNoZero) {
   sphere.each([](double x, auto...) { ASSERT_NEAR(x, 1, 1e-6); });
 }
 
-// Whatever their neighbours are.
+// Whatever their neighbours are. The sine of a pole divides nothing.
 TEST(Poisson, TheLastLatitudesHaveOneValue) {
   Random random;
   for (const bool sector : {false, true})
@@ -439,8 +440,10 @@ TEST(Poisson, TheLastLatitudesHaveOneValue) {
       Sphere<float> sphere{sector, poles ? 0 : .5, poles ? std::numbers::pi : 2, 18, 7, 1};
       sphere.init();
       sphere.f.fill([&](auto) { return 1000 * random.value<float>(); });
+      std::feclearexcept(FE_ALL_EXCEPT);
       EXPECT_EQ(sphere.commit(), 0);
       EXPECT_EQ(sphere.solve(), 0);
+      EXPECT_FALSE(std::fetestexcept(FE_DIVBYZERO | FE_INVALID));
       for (const int j : {0, 7})
         for (int i = 0; i <= 18; ++i) {
           const float x = sphere.f[i + 19 * j];
