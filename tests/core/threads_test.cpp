@@ -82,7 +82,7 @@ TEST(Threads, compute_as_their_caller_does) {
     EXPECT_TRUE(_mm_getcsr() & _MM_EXCEPT_INVALID);
     return zeros.load();
   };
-  const unsigned usual = _mm_getcsr() & ~_MM_EXCEPT_MASK;
+  const unsigned usual = _mm_getcsr() & ~(_MM_EXCEPT_MASK | _MM_FLUSH_ZERO_MASK);
   std::thread([&] { EXPECT_EQ(compute(usual | _MM_FLUSH_ZERO_ON), 20); }).join();
   EXPECT_EQ(compute(usual), 0);
 }
