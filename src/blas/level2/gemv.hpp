@@ -50,6 +50,7 @@ template <int groups, Complex T>
   for (int64_t j = 0; j < n; ++j, a += lda) {
     const V re = splat<V>(t[j].re), im = splat<V>(t[j].im);
     EACH(g, groups) {
+      __builtin_prefetch(a + (groups + g + 1) * V::lanes - 1);  // the rows that come next
       const Parts<V> element = load_group(a + g * apart);
       sum[g].re += fma(element.re, re, -(element.im * im));
       sum[g].im += fma(element.re, im, element.im * re);
