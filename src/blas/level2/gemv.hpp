@@ -60,12 +60,12 @@ template <int groups, Complex T>
 }
 
 // Whether A stays in the nearer caches while its rows are taken a few at a time, and has enough
-// columns for that. Columns whole KiB apart push each other out of the first cache.
+// columns for that. Columns multiples of 512 bytes apart push each other out of the first cache.
 inline constexpr int64_t most_near_columns = 512;
 template <class T>
 constexpr bool is_near(int64_t m, int64_t n, int64_t lda) {
   constexpr int64_t size = sizeof(T), most = 192 * 1024;
-  return n > 8 && n <= most_near_columns && m * n * size <= (lda * size % 1024 ? most : most / 4);
+  return n > 8 && n <= most_near_columns && m * n * size <= (lda * size % 512 ? most : most / 4);
 }
 
 // add_plain() for such a matrix. The last two groups of rows may share some.
