@@ -51,7 +51,7 @@ template <class Op, class Y, class... X>
 [[gnu::always_inline]] inline void map_adjacent(int64_t n, Op op, Y* y, X*... x) {
   using V = Vec<Y>;
   constexpr int64_t width = V::lanes;
-  if (n <= 8 * width) return map_short(n, op, y, x...);
+  if (n <= 6 * width) [[unlikely]] return map_short(n, op, y, x...);
   const auto first = computed<V>(0, op, y, x...), last = computed<V>(n - width, op, y, x...);
   int64_t i = width - reinterpret_cast<uintptr_t>(y) / sizeof(Y) % width;
 #pragma GCC unroll 4
