@@ -73,7 +73,7 @@ size_t Line<C>::row_bytes() const {
 }
 
 template <class C>
-Status Line<C>::make(int64_t length, Memory& memory, bool spares_work, bool as_rows) {
+Status Line<C>::make(int64_t length, Memory& memory, bool spares_work) {
   n = length;
   void* const place = n <= longest ? memory.take(sizeof(LineEngine<C>)) : nullptr;
   if (!place) return no_memory;
@@ -96,9 +96,7 @@ Status Line<C>::make(int64_t length, Memory& memory, bool spares_work, bool as_r
     else if (n1)
       status = engine->medium_line.emplace().make(n1, roots, memory);
     if (status) return status;
-    if (n <= longest_columns)
-      status = engine->columns.emplace().make(
-          as_rows && engine->short_line ? engine->short_line->radices() : radices, roots, memory);
+    if (n <= longest_columns) status = engine->columns.emplace().make(radices, roots, memory);
   }
   const bool has_row = n1 || engine->long_line || engine->prime_line;
   if (!radices.count || (!has_row && n > longest_single_column))

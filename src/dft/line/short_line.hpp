@@ -4,6 +4,10 @@
 
 namespace qel::dft {
 
+struct MatrixSize {
+  int rows, columns;
+};
+
 // A line that one function transforms as a whole, of many lengths up to `longest`.
 template <class C>
 class ShortLine {
@@ -17,7 +21,6 @@ class ShortLine {
     factors_ = make_crossed_factors(kernel_.rows, kernel_.lanes, roots, memory);
     return factors_ ? ok : no_memory;
   }
-  Radices radices() const { return {2, {kernel_.rows, n_ / kernel_.rows}}; }
 
   void run(Dir dir, const C* in, C* out, Real<C> scale) const {
     kernel_.dense[(int)dir](in, 1, out, 1, factors_);

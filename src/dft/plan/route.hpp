@@ -64,8 +64,7 @@ struct Route {
 
 struct Lines {
   const void* line[7];  // of each dimension with complex lines
-  const void* real;     // of the first one of real data,
-  const void* company;  // and the same for many rows beside each other, if that is faster
+  const void* real;     // of the first one of real data
 };
 
 // Few calls that do all of a route, one after another.

@@ -1,0 +1,63 @@
+#pragma once
+
+#include "dft/line/short_line.hpp"
+
+namespace qel::dft {
+
+// A line of reals that one function transforms as a whole, of many lengths up to 256.
+template <class C>
+class ShortRealLine {
+  using R = Real<C>;
+
+ public:
+  static bool serves(int64_t n) { return find(n).rows; }
+
+  Status make(const Roots<C>& roots, Memory& memory) {
+    n_ = roots.n, kernel_ = find(n_);
+    const int64_t columns = n_ / kernel_.rows, lanes = kernel_.lanes;
+    const int64_t groups = (columns + lanes - 1) / lanes;
+    R* next = memory.take<R>(groups * (kernel_.rows / 2) * 2 * lanes);
+    if (!next) return no_memory;
+    factors_ = next;
+    for (int64_t g = 0; g < groups; ++g)
+      for (int64_t k = 1; k <= kernel_.rows / 2; ++k, next += 2 * lanes)
+        for (int64_t l = 0; l < lanes; ++l) {
+          const C root = roots((std::min(g * lanes, columns - lanes) + l) * k);
+          next[l] = root.re, next[lanes + l] = root.im;
+        }
+    return ok;
+  }
+
+  void forward(const R* in, C* out, R scale) const {
+    kernel_.forward(in, out, factors_);
+    if (scale != 1) multiply(n_ / 2 + 1, out, scale);
+  }
+  void backward(const C* in, R* out, R scale) const {
+    kernel_.backward(in, out, factors_);
+    if (scale != 1) multiply(n_, out, scale);
+  }
+
+ private:
+  template <class T>
+  [[gnu::noinline]] static void multiply(int64_t n, T* x, R by) {
+    for (int64_t k = 0; k < n; ++k)
+      if constexpr (Complex<T>)
+        x[k] = {by * x[k].re, by * x[k].im};
+      else
+        x[k] *= by;
+  }
+
+  struct Kernel {
+    int64_t rows, lanes;  // of the matrix, and how many of its columns are taken at once
+    void (*forward)(const R* in, C* out, const R* factors);
+    void (*backward)(const C* in, R* out, const R* factors);
+  };
+  static Kernel find(int64_t n);
+  friend struct ShortRealLines;
+
+  int64_t n_;
+  Kernel kernel_;
+  const R* factors_;
+};
+
+}  // namespace qel::dft
