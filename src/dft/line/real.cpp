@@ -1,23 +1,8 @@
 #include <new>
 
 #include "dft/line/engine.hpp"
-#include "dft/line/odd_line.hpp"
-#include "dft/line/short_real_line.hpp"
 
 namespace qel::dft {
-
-// Beyond the short lines, an even number of reals is transformed as half as many complex values, an
-// odd one by way of shorter lines, or with zeros for imaginary parts.
-template <class C>
-struct RealEngine {
-  Tiny<Real<C>, C> tiny_forward;
-  Tiny<C, Real<C>> tiny_backward;
-  std::optional<ShortRealLine<C>> short_line;
-  std::optional<PrimeLine<Real<C>>> prime_line;
-  std::optional<OddLine<C>> odd_line;
-  Line<C> line;
-  const C* factors;  // for even lengths: -i/2 exp(-2 pi i k / n), k = 0 .. n / 4
-};
 
 namespace {
 

@@ -1,13 +1,15 @@
 #pragma once
 
 #include "dft/line/short_line.hpp"
+#include "simd/columns.hpp"
 
 namespace qel::dft {
 
-// A line of reals that one function transforms as a whole, of many lengths up to 256.
+// A line of reals that one function transforms as a whole, of many lengths up to `longest`.
 template <class C>
 class ShortRealLine {
   using R = Real<C>;
+  static constexpr int64_t longest = 256;
 
  public:
   static bool serves(int64_t n) { return find(n).rows; }
@@ -37,7 +39,31 @@ class ShortRealLine {
     if (scale != 1) multiply(n_, out, scale);
   }
 
+  // The same with any distance between elements.
+  void run(Dir, const R* in, int64_t is, C* out, int64_t os, R scale) const {
+    alignas(32) C copy[longest / 2 + 1];
+    R* const reals = &copy->re;
+    gather(n_, in, is, reals);
+    forward(reals, copy, scale);
+    for (int64_t k = 0; 2 * k <= n_; ++k) out[k * os] = copy[k];
+  }
+  void run(Dir, const C* in, int64_t is, R* out, int64_t os, R scale) const {
+    alignas(32) C copy[longest / 2 + 1];
+    R* const reals = &copy->re;
+    gather(n_ / 2 + 1, in, is, copy);
+    backward(copy, reals, scale);
+    for (int64_t j = 0; j < n_; ++j) out[j * os] = reals[j];
+  }
+
  private:
+  // Whole registers, as the kernels read them: those would wait for single elements.
+  template <class T>
+  static void gather(int64_t n, const T* from, int64_t step, T* to) {
+    using V = Vec<T>;
+    int64_t j = 0;
+    for (; j + V::lanes <= n; j += V::lanes) store(to + j, load_row<V>(from + j * step, step));
+    for (; j < n; ++j) to[j] = from[j * step];
+  }
   template <class T>
   [[gnu::noinline]] static void multiply(int64_t n, T* x, R by) {
     for (int64_t k = 0; k < n; ++k)

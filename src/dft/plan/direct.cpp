@@ -99,12 +99,11 @@ int32_t compute_stepping(DftDescriptor* d, void* in, void* out, void*, void*) {
     const Direct::Step& s = a.step[0];
     const auto& line = *static_cast<const LineOf<In, Out>*>(s.line);
     const Real<Out> scale = static_cast<Real<Out>>(a.scale);
-    if constexpr (std::same_as<In, Out>)
-      if (const auto& short_line = line.engine->short_line) {
-        for (int64_t l = 0; l < s.lines.count; ++l, from += s.lines.in, to += s.lines.out)
-          short_line->run(dir, from, s.in, to, s.out, scale);
-        return;
-      }
+    if (const auto& short_line = line.engine->short_line) {
+      for (int64_t l = 0; l < s.lines.count; ++l, from += s.lines.in, to += s.lines.out)
+        short_line->run(dir, from, s.in, to, s.out, scale);
+      return;
+    }
     const int64_t half = line.n / 2 + 1;
     const int64_t reads = Complex<In> && !Complex<Out> ? half : line.n;
     const int64_t writes = Complex<Out> && !Complex<In> ? half : line.n;

@@ -3,7 +3,6 @@
 #include "core_api/memory.hpp"
 #include "core_api/threads.hpp"
 #include "dft/line/engine.hpp"
-#include "dft/line/short_real_line.hpp"
 #include "dft/plan/worker.hpp"
 
 namespace qel::dft {
@@ -11,24 +10,23 @@ namespace {
 
 // ---- what takes the lines of a pass ----
 
-// Whether one function transforms a dense line of n.
+// Whether one function transforms a line.
 template <class C>
-bool is_short(int64_t n, bool is_real) {
-  if (!is_real) return ShortLine<C>::serves(n);
-  return ShortRealLine<C>::serves(n) || (n % 2 == 0 && ShortLine<C>::serves(n / 2));
+bool is_short(const Pass& p, bool is_real, bool has_steps) {
+  if (!is_real) return ShortLine<C>::serves(p.n);
+  return ShortRealLine<C>::serves(p.n) ||
+         (!has_steps && p.n % 2 == 0 && ShortLine<C>::serves(p.n / 2));
 }
-// Whether rows are so short that any number of them goes in company, which can change the bits.
-// More so those that have to be copied anyway.
+// Whether other rows are so short that any number of them goes in company, which can change the
+// bits. More so those that have to be copied anyway.
 template <class C>
 bool wants_company(const DftConfig& c, const Pass& p, bool is_real) {
   const int64_t n = is_real && p.n % 2 == 0 ? p.n / 2 : p.n;
   const bool has_steps = !is_separate(c) && (p.in != 1 || p.out != 1);
-  const bool is_copied = has_steps && (is_real || !ShortLine<C>::serves(n));
   if (p.way != Pass::rows || p.tiny || (!p.over[0].in && !p.over[0].out)) return false;
-  if (n >= 256 || !split<C>(n).count || (!is_copied && is_short<C>(p.n, is_real))) return false;
-  if (is_real && !is_copied && n <= longest_tiny) return false;
+  if (n >= 256 || !split<C>(n).count || is_short<C>(p, is_real, has_steps)) return false;
   if (is_real ? PrimeLine<Real<C>>::serves(n) : PrimeLine<C>::serves(n)) return false;
-  return !MediumLine<C>::rows(n) || n < (is_copied ? 32 : 12) * Vec<C>::lanes;
+  return !MediumLine<C>::rows(n) || n < (has_steps ? 32 : 12) * Vec<C>::lanes;
 }
 
 // Dense lines and crowded ones have better kernels.

@@ -16,7 +16,10 @@ template <int n, class V, class C>
 V get_elements(const C* x, int k) {
   constexpr int L = V::lanes;
   if (k > 0 && 2 * (k + L - 1) < n) return load<V>(x + k);
-  if (2 * k > n && k + L <= n) return conj(reversed(load<V>(x + n - k - L + 1)));
+  if (2 * k > n && k + L <= n) {
+    if constexpr (L == 2) return conj(gathered<V>([=](int l) { return x + n - k - l; }));
+    return conj(reversed(load<V>(x + n - k - L + 1)));
+  }
   V sign;  // zero for what stands beside real values
   EACH(l, L) {
     const int at = (k + l) % n;
