@@ -1,8 +1,8 @@
 #pragma once
 
-// What serves a length, from the shortest to the longest: Tiny and Short(Real)Line are one function for
-// the whole line, a MediumLine two passes of Columns, a LongLine a plane of shorter lines. Primes
-// have a PrimeLine, and what no small factors make up a Chirp.
+// What serves a length, from the shortest to the longest: Tiny, ShortLine and ShortRealLine are one
+// function for the whole line, a MediumLine two passes of Columns, a LongLine a plane of shorter
+// lines. Primes have a PrimeLine, and what no small factors make up a Chirp.
 
 #include <optional>
 
