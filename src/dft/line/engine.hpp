@@ -27,6 +27,7 @@ struct LineEngine {
   std::optional<LongLine<C>> long_line;
   std::optional<MediumLine<C>> medium_line;
   std::optional<Columns<C>> columns;
+  bool has_same_bits = false;  // the short line, as columns
   std::optional<Chirp<C>> chirp;
 
   size_t row_bytes() const {  // of work memory, in whole cache lines

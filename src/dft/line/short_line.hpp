@@ -22,6 +22,8 @@ class ShortLine {
     return factors_ ? ok : no_memory;
   }
 
+  Radices radices() const { return {2, {kernel_.rows, n_ / kernel_.rows}}; }
+
   void run(Dir dir, const C* in, C* out, Real<C> scale) const {
     kernel_.dense[(int)dir](in, 1, out, 1, factors_);
     if (scale != 1) multiply(out, 1, scale);
