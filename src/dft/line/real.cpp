@@ -144,7 +144,7 @@ void RealLine<C>::forward_columns(int64_t lines, const Real<C>* in, int64_t is, 
   using V = Vec<C>;
   using Half = Vec<Real<C>, V::lanes>;
   if (engine->tiny_forward)
-    return engine->tiny_forward.adjacent(lines, in, is, 1, out, os, 1, scale);
+    return engine->tiny_forward.adjacent({lines, is, 1, os, 1}, in, out, scale);
   const int64_t n = this->n, m = n / 2;
   const int64_t pitch = Block<C>(engine->line.n).pitch;
   const C* const factors = engine->factors;
@@ -187,7 +187,7 @@ void RealLine<C>::backward_columns(int64_t lines, const C* in, int64_t is, Real<
                                    Real<C> scale, void* work) const {
   using V = Vec<C>;
   if (engine->tiny_backward)
-    return engine->tiny_backward.adjacent(lines, in, is, 1, out, os, 1, scale);
+    return engine->tiny_backward.adjacent({lines, is, 1, os, 1}, in, out, scale);
   const int64_t n = this->n, m = n / 2;
   const int64_t pitch = Block<C>(engine->line.n).pitch;
   const C* const factors = engine->factors;

@@ -31,14 +31,10 @@ int32_t with_arrays(DftDescriptor* d, void* in, void* out, Transform transform) 
 
 // ---- the shortest lines ----
 
-template <class In, class Out>
-void take_lines(const Direct::Step& s, const In* in, Out* out, Real<Out> scale) {
-  s.tiny(s.lines.count, in, s.in, s.lines.in, out, s.out, s.lines.out, scale);
-}
 template <class In, class Out, Dir dir>
 int32_t compute_tiny(DftDescriptor* d, void* in, void* out, void*, void*) {
   return with_arrays<In, Out, dir>(d, in, out, [](const Direct& a, const In* from, Out* to) {
-    take_lines(a.step[0], from, to, static_cast<Real<Out>>(a.scale));
+    a.step[0].tiny(a.step[0].lines, from, to, static_cast<Real<Out>>(a.scale));
   });
 }
 
@@ -47,7 +43,7 @@ constexpr size_t most_together = 16 << 10;
 template <class In, class Out>
 void take_all(const Direct::Step& s, const In* in, Out* out, Real<Out> scale) {
   for (int64_t i = 0; i < s.again.count; ++i)
-    take_lines(s, in + i * s.again.in, out + i * s.again.out, scale);
+    s.tiny(s.lines, in + i * s.again.in, out + i * s.again.out, scale);
 }
 template <class In, class Out, Dir dir>
 int32_t compute_dimensions(DftDescriptor* d, void* in, void* out, void*, void*) {
@@ -87,7 +83,7 @@ int32_t compute_rows(DftDescriptor* d, void* in, void* out, void*, void*) {
     const Direct::Step& s = a.step[0];
     const auto& line = *static_cast<const LineOf<In, Out>*>(s.line);
     alignas(64) char work[most_on_stack];
-    for (int64_t l = 0; l < s.lines.count; ++l, from += s.lines.in, to += s.lines.out)
+    for (int64_t l = 0; l < s.lines.lines; ++l, from += s.lines.il, to += s.lines.ol)
       row(line, dir, from, to, static_cast<Real<Out>>(a.scale), work);
   });
 }
@@ -100,8 +96,8 @@ int32_t compute_stepping(DftDescriptor* d, void* in, void* out, void*, void*) {
     const auto& line = *static_cast<const LineOf<In, Out>*>(s.line);
     const Real<Out> scale = static_cast<Real<Out>>(a.scale);
     if (const auto& short_line = line.engine->short_line) {
-      for (int64_t l = 0; l < s.lines.count; ++l, from += s.lines.in, to += s.lines.out)
-        short_line->run(dir, from, s.in, to, s.out, scale);
+      for (int64_t l = 0; l < s.lines.lines; ++l, from += s.lines.il, to += s.lines.ol)
+        short_line->run(dir, from, s.lines.is, to, s.lines.os, scale);
       return;
     }
     const int64_t half = line.n / 2 + 1;
@@ -110,10 +106,10 @@ int32_t compute_stepping(DftDescriptor* d, void* in, void* out, void*, void*) {
     alignas(64) char copy[most_on_stack], work[most_on_stack];
     In* const before = reinterpret_cast<In*>(copy);
     Out* const after = reinterpret_cast<Out*>(copy);
-    for (int64_t l = 0; l < s.lines.count; ++l, from += s.lines.in, to += s.lines.out) {
-      for (int64_t j = 0; j < reads; ++j) before[j] = from[j * s.in];
+    for (int64_t l = 0; l < s.lines.lines; ++l, from += s.lines.il, to += s.lines.ol) {
+      for (int64_t j = 0; j < reads; ++j) before[j] = from[j * s.lines.is];
       row(line, dir, before, after, scale, work);
-      for (int64_t k = 0; k < writes; ++k) to[k * s.out] = after[k];
+      for (int64_t k = 0; k < writes; ++k) to[k * s.lines.os] = after[k];
     }
   });
 }
@@ -122,7 +118,7 @@ int32_t compute_stepping(DftDescriptor* d, void* in, void* out, void*, void*) {
 
 Direct::Step step_of(const Pass& p) {
   constexpr Axis none = {1, 0, 0, nullptr};
-  return {p.tiny, p.line, p.in, p.out, p.over[0], p.depth > 1 ? p.over[1] : none};
+  return {p.tiny, p.line, spread_of(p), p.depth > 1 ? p.over[1] : none};
 }
 
 // Null if there is more to do than that.

@@ -130,8 +130,8 @@ struct Worker {
     }
     if constexpr (std::is_pointer_v<In>)
       if (p.tiny)
-        return p.tiny(r.end - r.begin, in + r.begin * a.in, p.in, a.in, out + r.begin * a.out,
-                      p.out, a.out, by);
+        return p.tiny({r.end - r.begin, p.in, a.in, p.out, a.out}, in + r.begin * a.in,
+                      out + r.begin * a.out, by);
     if constexpr (std::is_pointer_v<In>) {
       if (p.way == Pass::columns)
         return columns(p, r.end - r.begin, in + r.begin, p.in, out + r.begin, p.out, by);

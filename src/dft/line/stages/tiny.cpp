@@ -149,11 +149,11 @@ template <class K, class In, class Out>
 }
 
 template <class K, class In, class Out>
-[[gnu::flatten]] void dense(int64_t lines, const In* in, int64_t, int64_t il, Out* out, int64_t,
-                            int64_t ol, Real<Out> scale) {
+[[gnu::flatten]] void dense(const Spread& s, const In* in, Out* out, Real<Out> scale) {
   const auto scaled = multiply_by<Out>(scale);
-  lines = take_groups<typename K::Element>(
-      lines, in, il, out, ol, [=]<class V>(std::type_identity<V>, const In* from, Out* to) {
+  const int64_t il = s.il, ol = s.ol;
+  int64_t lines = take_groups<typename K::Element>(
+      s.lines, in, il, out, ol, [=]<class V>(std::type_identity<V>, const In* from, Out* to) {
         dense_lines<K, V>(from, il, to, ol, scaled);
       });
   for (; lines > 0; --lines, in += il, out += ol)
@@ -164,28 +164,30 @@ template <class K, class In, class Out>
 }
 
 template <class K, class In, class Out>
-[[gnu::flatten]] void stepping(int64_t lines, const In* in, int64_t is, int64_t il, Out* out,
-                               int64_t os, int64_t ol, Real<Out> scale) {
+[[gnu::flatten]] void stepping(const Spread& s, const In* in, Out* out, Real<Out> scale) {
   constexpr int legs_in = Complex<In> && !Complex<Out> ? K::reads / 2 : K::reads,
                 legs_out = Complex<Out> && !Complex<In> ? K::writes / 2 : K::writes;
-  const auto each = [=](auto scaled) {
-    for (int64_t l = 0; l < lines; ++l)
-      one_line<K>(SteppingPlaces<const In, legs_in>(in + l * il, is),
-                  SteppingPlaces<Out, legs_out>(out + l * ol, os), scaled);
+  const auto each = [=, lines = s.lines, is = s.is, il = s.il, os = s.os, ol = s.ol](auto scaled) {
+    for (int64_t l = 0; l < lines; ++l) {
+      int64_t from = is, to = os;
+      asm("" : "+r"(from), "+r"(to));
+      one_line<K>(SteppingPlaces<const In, legs_in>(in + l * il, from),
+                  SteppingPlaces<Out, legs_out>(out + l * ol, to), scaled);
+    }
   };
   if (scale == 1) return each([](auto x) { return x; });
   each(multiply_by<Out>(scale));
 }
 
 template <class K, class In, class Out>
-[[gnu::flatten]] void adjacent(int64_t lines, const In* in, int64_t is, int64_t, Out* out,
-                               int64_t os, int64_t, Real<Out> scale) {
+[[gnu::flatten]] void adjacent(const Spread& s, const In* in, Out* out, Real<Out> scale) {
   const auto scaled = multiply_by<Out>(scale);
-  lines = take_groups<typename K::Element>(
-      lines, in, 1, out, 1, [=]<class V>(std::type_identity<V>, const In* from, Out* to) {
+  const int64_t is = s.is, os = s.os;
+  const int64_t lines = take_groups<typename K::Element>(
+      s.lines, in, 1, out, 1, [=]<class V>(std::type_identity<V>, const In* from, Out* to) {
         adjacent_lines<K, V>(from, is, to, os, scaled);
       });
-  if (lines > 0) stepping<K>(lines, in, is, 1, out, os, 1, scale);
+  if (lines > 0) stepping<K>({lines, is, 1, os, 1}, in, out, scale);
 }
 
 template <class K, class In, class Out>
