@@ -32,8 +32,8 @@ class DenseColumns {
     return load<V>(first_ + row * columns);
   }
   template <class V>
-  void put(int row, V x) const {
-    store(first_ + row * columns, x);
+  void put(int row, V x, int count) const {
+    store_partial(first_ + row * columns, x, count);
   }
 
  private:
@@ -49,8 +49,10 @@ class SteppingColumns {
     return load_row<V>(rows_[row], step_);
   }
   template <class V>
-  void put(int row, V x) const {
-    store_row(rows_[row], step_, x);
+  void put(int row, V x, int count) const {
+    if (count == V::lanes) return store_row(rows_[row], step_, x);
+    EACH(l, V::lanes)
+      if (l < count) rows_[row][l * step_] = x[l];
   }
 
  private:
@@ -63,21 +65,29 @@ template <template <class, int, int> class Access, class V, MatrixSize m, Dir di
           class C = typename V::Element>
 [[gnu::flatten]] void whole(const C* in, int64_t is, C* out, int64_t os, const C* factors) {
   constexpr int L = V::lanes;
-  alignas(32) C mid[m.rows * m.columns];
+  constexpr int pitch = (m.rows + L - 1) / L * L;
+  alignas(32) C mid[m.columns * pitch];
   Access<const C, m.rows, m.columns> from(in, is);
-  for (int j = 0; j < m.columns; j += L, factors += m.rows * L) {
+  const auto turned = [&](int k, V x) {
+    if (k == 0) return x;
+    const C* const parts = factors + 2 * k * L;
+    return product<dir>(Parts<V>{load<V>(parts), load<V>(parts + L)}, x);
+  };
+  for (int j = 0; j < m.columns; j += L, factors += 2 * m.rows * L) {
     const int column = std::min(j, m.columns - L);
     from.begin(column);
-    crossed_butterfly<V, m.rows, dir>([&](int i) { return from.template get<V>(i); },
-                                      mid + column * m.rows, m.rows, factors);
+    crossed_butterfly<V, m.rows, dir, true>([&](int i) { return from.template get<V>(i); },
+                                            mid + column * pitch, pitch, turned);
   }
   Access<C, m.columns, m.rows> to(out, os);
-  for (int j = 0; j < m.rows; j += L) {
-    const int column = std::min(j, m.rows - L);
+  const auto finish = [&](int column, auto count) {
     to.begin(column);
-    dft<m.columns, V>([&](int i) { return load<V>(mid + i * m.rows + column); },
-                      [&](int k, V x) { to.put(place<dir, m.columns>(k), x); });
-  }
+    dft<m.columns, V>([&](int i) { return load<V>(mid + i * pitch + column); },
+                      [&](int k, V x) { to.put(place<dir, m.columns>(k), x, count); });
+  };
+  constexpr int whole = m.rows / L * L;
+  for (int j = 0; j < whole; j += L) finish(j, Constant<L>{});
+  if constexpr (whole < m.rows) finish(whole, Constant<m.rows - whole>{});
 }
 
 struct ShortLines {
