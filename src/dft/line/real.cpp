@@ -97,7 +97,7 @@ size_t RealLine<C>::row_bytes() const {
 template <class C>
 void RealLine<C>::forward_row(const Real<C>* in, C* out, Real<C> scale, void* work) const {
   if (engine->tiny_forward) return engine->tiny_forward.row(in, out, scale);
-  if (engine->short_line) return engine->short_line->forward(in, out, scale);
+  if (engine->short_line) return engine->short_line->run(Dir::forward, in, out, scale);
   if (engine->prime_line) return engine->prime_line->forward(in, out, scale);
   if (engine->odd_line) return engine->odd_line->forward(in, out, scale, static_cast<C*>(work));
   const Line<C>& line = engine->line;
@@ -118,7 +118,7 @@ void RealLine<C>::forward_row(const Real<C>* in, C* out, Real<C> scale, void* wo
 template <class C>
 void RealLine<C>::backward_row(const C* in, Real<C>* out, Real<C> scale, void* work) const {
   if (engine->tiny_backward) return engine->tiny_backward.row(in, out, scale);
-  if (engine->short_line) return engine->short_line->backward(in, out, scale);
+  if (engine->short_line) return engine->short_line->run(Dir::backward, in, out, scale);
   if (engine->prime_line) return engine->prime_line->backward(in, out, scale);
   if (engine->odd_line) return engine->odd_line->backward(in, out, scale, static_cast<C*>(work));
   const Line<C>& line = engine->line;

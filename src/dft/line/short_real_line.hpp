@@ -30,28 +30,28 @@ class ShortRealLine {
     return ok;
   }
 
-  void forward(const R* in, C* out, R scale) const {
+  void run(Dir, const R* in, C* out, R scale) const {
     kernel_.forward(in, out, factors_);
     if (scale != 1) multiply(n_ / 2 + 1, out, scale);
   }
-  void backward(const C* in, R* out, R scale) const {
+  void run(Dir, const C* in, R* out, R scale) const {
     kernel_.backward(in, out, factors_);
     if (scale != 1) multiply(n_, out, scale);
   }
 
   // The same with any distance between elements.
-  void run(Dir, const R* in, int64_t is, C* out, int64_t os, R scale) const {
+  void run(Dir dir, const R* in, int64_t is, C* out, int64_t os, R scale) const {
     alignas(32) C copy[longest / 2 + 1];
     R* const reals = &copy->re;
     gather(n_, in, is, reals);
-    forward(reals, copy, scale);
+    run(dir, reals, copy, scale);
     for (int64_t k = 0; 2 * k <= n_; ++k) out[k * os] = copy[k];
   }
-  void run(Dir, const C* in, int64_t is, R* out, int64_t os, R scale) const {
+  void run(Dir dir, const C* in, int64_t is, R* out, int64_t os, R scale) const {
     alignas(32) C copy[longest / 2 + 1];
     R* const reals = &copy->re;
     gather(n_ / 2 + 1, in, is, copy);
-    backward(copy, reals, scale);
+    run(dir, copy, reals, scale);
     for (int64_t j = 0; j < n_; ++j) out[j * os] = reals[j];
   }
 

@@ -25,6 +25,12 @@ struct Tiny {
   }
   void row(const In* in, Out* out, Real<Out> scale) const {
     if (scale == 1) return dense_line(in, out);
+    scaled_row(in, out, scale);
+  }
+
+ private:
+  // Apart, as its record would cost every row a part of the stack.
+  [[gnu::noinline]] void scaled_row(const In* in, Out* out, Real<Out> scale) const {
     dense({1, 1, 0, 1, 0}, in, out, scale);
   }
 };
