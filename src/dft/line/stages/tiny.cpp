@@ -181,12 +181,15 @@ template <class K, class In, class Out>
 
 template <class K, class In, class Out>
 [[gnu::flatten]] void adjacent(const Spread& s, const In* in, Out* out, Real<Out> scale) {
-  const auto scaled = multiply_by<Out>(scale);
   const int64_t is = s.is, os = s.os;
-  const int64_t lines = take_groups<typename K::Element>(
-      s.lines, in, 1, out, 1, [=]<class V>(std::type_identity<V>, const In* from, Out* to) {
-        adjacent_lines<K, V>(from, is, to, os, scaled);
-      });
+  const auto groups = [&](auto scaled) {
+    return take_groups<typename K::Element>(
+        s.lines, in, 1, out, 1, [=]<class V>(std::type_identity<V>, const In* from, Out* to) {
+          adjacent_lines<K, V>(from, is, to, os, scaled);
+        });
+  };
+  const int64_t lines =
+      scale == 1 ? groups([](auto x) { return x; }) : groups(multiply_by<Out>(scale));
   if (lines > 0) stepping<K>({lines, is, 1, os, 1}, in, out, scale);
 }
 
