@@ -123,9 +123,11 @@ void adjacent_lines(const In* in, int64_t is, Out* out, int64_t os, Scale scaled
       store_parts(out + k / 2 * os, Parts<V>{y[k], y[k + 1]});
 }
 
-template <class Out>
-auto multiply_by(Real<Out> scale) {
-  return [=]<class V>(V x) { return multiply_parts(splat_parts<V>(scale), x); };
+// work(scaled), which multiplies the results unless that is by 1.
+template <class Out, class Work>
+auto with_scale(Real<Out> scale, const Work& work) {
+  if (scale == 1) return work([](auto x) { return x; });
+  return work([=]<class V>(V x) { return multiply_parts(splat_parts<V>(scale), x); });
 }
 
 // take(type of registers, in, out) for as many lines as fill whole ones, then half ones; returns
@@ -150,17 +152,18 @@ template <class K, class In, class Out>
 
 template <class K, class In, class Out>
 [[gnu::flatten]] void dense(const Spread& s, const In* in, Out* out, Real<Out> scale) {
-  const auto scaled = multiply_by<Out>(scale);
-  const int64_t il = s.il, ol = s.ol;
-  int64_t lines = take_groups<typename K::Element>(
-      s.lines, in, il, out, ol, [=]<class V>(std::type_identity<V>, const In* from, Out* to) {
-        dense_lines<K, V>(from, il, to, ol, scaled);
-      });
-  for (; lines > 0; --lines, in += il, out += ol)
-    if (scale == 1)
-      dense_line<K>(in, out);
-    else
-      one_line<K>(DensePlaces<const In>{in}, DensePlaces<Out>{out}, scaled);
+  with_scale<Out>(scale, [&](auto scaled) {
+    const int64_t il = s.il, ol = s.ol;
+    int64_t lines = take_groups<typename K::Element>(
+        s.lines, in, il, out, ol, [=]<class V>(std::type_identity<V>, const In* from, Out* to) {
+          dense_lines<K, V>(from, il, to, ol, scaled);
+        });
+    for (; lines > 0; --lines, in += il, out += ol)
+      if (scale == 1)
+        dense_line<K>(in, out);
+      else
+        one_line<K>(DensePlaces<const In>{in}, DensePlaces<Out>{out}, scaled);
+  });
 }
 
 template <class K, class In, class Out>
@@ -175,8 +178,7 @@ template <class K, class In, class Out>
                   SteppingPlaces<Out, legs_out>(out + l * ol, to), scaled);
     }
   };
-  if (scale == 1) return each([](auto x) { return x; });
-  each(multiply_by<Out>(scale));
+  with_scale<Out>(scale, each);
 }
 
 template <class K, class In, class Out>
@@ -188,8 +190,7 @@ template <class K, class In, class Out>
           adjacent_lines<K, V>(from, is, to, os, scaled);
         });
   };
-  const int64_t lines =
-      scale == 1 ? groups([](auto x) { return x; }) : groups(multiply_by<Out>(scale));
+  const int64_t lines = with_scale<Out>(scale, groups);
   if (lines > 0) stepping<K>({lines, is, 1, os, 1}, in, out, scale);
 }
 
