@@ -1,7 +1,10 @@
-#include "dft/line/tiny.hpp"
+#pragma once
+
+// The kernels behind Tiny. Each precision has a file of its own, as they take the compiler long.
 
 #include "dft/line/real_small.hpp"
 #include "dft/line/stage.hpp"
+#include "dft/line/tiny.hpp"
 #include "simd/columns.hpp"
 #include "simd/parts.hpp"
 
@@ -221,11 +224,5 @@ Tiny<In, Out> find_tiny(Dir dir, int64_t n) {
   });
   return found;
 }
-template Tiny<ComplexFloat, ComplexFloat> find_tiny(Dir, int64_t);
-template Tiny<ComplexDouble, ComplexDouble> find_tiny(Dir, int64_t);
-template Tiny<float, ComplexFloat> find_tiny(Dir, int64_t);
-template Tiny<ComplexFloat, float> find_tiny(Dir, int64_t);
-template Tiny<double, ComplexDouble> find_tiny(Dir, int64_t);
-template Tiny<ComplexDouble, double> find_tiny(Dir, int64_t);
 
 }  // namespace qel::dft
