@@ -31,6 +31,13 @@ void daxpy(benchmark::State& state) {
 BENCHMARK(daxpy)->Args({4, 0})->Args({16, 0})->Args({64, 0})->Args({1024, 0})->Args({1024, 1});
 BENCHMARK(daxpy)->Args({in_memory / 16, 0})->Args({in_memory / 16, 1});
 
+void dscal(benchmark::State& state) {
+  const Vectors v(state.range(0));
+  const double alpha = -1;
+  update(state, 8.0 * v.n, [&] { qel_blas_avx2_xdscal(&v.n, &alpha, v.x, &one); });
+}
+BENCHMARK(dscal)->Arg(10)->Arg(1024);
+
 void dcopy(benchmark::State& state) {
   const Vectors v(state.range(0));
   copy(state, 16.0 * v.n, [&] { qel_blas_avx2_xdcopy(&v.n, v.x, &one, v.y, &one); });

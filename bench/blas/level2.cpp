@@ -21,8 +21,8 @@ namespace {
   BENCHMARK(p##gemv_##trans)
 GEMV(d, double, N)->Arg(16)->Arg(4096);
 GEMV(d, double, T)->Arg(16)->Arg(4096);
-GEMV(z, ComplexDouble, N)->Arg(16)->Arg(100)->Arg(4096);
-GEMV(z, ComplexDouble, T)->Arg(16)->Arg(100)->Arg(4096);
+GEMV(z, ComplexDouble, N)->Arg(16)->Arg(32)->Arg(100)->Arg(4096);
+GEMV(z, ComplexDouble, T)->Arg(16)->Arg(32)->Arg(100)->Arg(4096);
 
 // One triangle is read once.
 void dsymv(benchmark::State& state) {

@@ -60,7 +60,8 @@ TYPED_TEST(Gemv, multiplies_in_every_shape_and_stride) {
   const T alpha = random.value<T>(), beta = random.value<T>();
   const struct {
     int64_t m, n;
-  } shapes[] = {{1, 1}, {3, 2}, {4, 5}, {9, 7}, {33, 6}, {100, 3}, {7, 130}, {513, 5}, {1001, 3}};
+  } shapes[] = {{1, 1},   {3, 2}, {4, 5},   {9, 7},    {33, 6},  {100, 3},
+                {7, 130}, {8, 9}, {13, 20}, {100, 60}, {513, 5}, {1001, 3}};
   const struct { int64_t x, y; } strides[] = {{1, 1}, {2, 1}, {1, 3}, {-1, 1}, {1, -1}, {-3, -2}};
   for (auto [m, n] : shapes)
     for (const auto& [incx, incy] : strides)
@@ -68,6 +69,26 @@ TYPED_TEST(Gemv, multiplies_in_every_shape_and_stride) {
         compare<TypeParam>(trans, m, n, incx, incy, alpha, beta);
         compare<TypeParam>(trans, m, n, incx, incy, T{1}, T{0});
       }
+}
+
+TYPED_TEST(Gemv, adds_one_column_after_the_other) {
+  using T = typename TypeParam::T;
+  if constexpr (std::same_as<T, typename TypeParam::A>) {
+    constexpr int64_t n = 21, one = 1;
+    Random random;
+    const T alpha = random.value<T>(), keep{1};
+    for (int64_t m : {1, 5, 8, 9, 13, 16, 23, 64}) {
+      const Matrix<T> a(m, n, m, random);
+      const Vector<T> x(n, 1, random);
+      Vector<T> y(m, 1, random), by_columns = y;
+      call(gemv<TypeParam>, 'N', m, n, alpha, a.data(), m, x.data(), one, keep, y.data(), one);
+      for (int64_t j = 0; j < n; ++j)
+        call(gemv<TypeParam>, 'N', m, one, alpha, a.data() + j * m, m, x.data() + j, one, keep,
+             by_columns.data(), one);
+      for (int64_t i = 0; i < m; ++i)
+        ASSERT_TRUE(same_bits(y[i], by_columns[i])) << "row " << i << " of " << m;
+    }
+  }
 }
 
 TEST(GemvMixed, goes_on_without_memory) {

@@ -89,7 +89,12 @@ struct Tile {
   template <class T>
   [[gnu::always_inline]] auto column(int j, int v) const {
     if constexpr (Complex<T>) {
-      return as_complex<T>(sum[2 * j][v]) + swap_parts(conj(as_complex<T>(sum[2 * j + 1][v])));
+      const auto result =
+          as_complex<T>(sum[2 * j][v]) + swap_parts(conj(as_complex<T>(sum[2 * j + 1][v])));
+      if constexpr (sizeof(V) == 8)
+        return result[0];
+      else
+        return result;
     } else {
       return sum[j][v];
     }
@@ -116,7 +121,10 @@ struct Tile {
 
   template <class T>
   static auto as_complex(V x) {
-    if constexpr (lanes == 2)
+    // Two floats, with zeros behind them: the compiler would add whatever else the register holds.
+    if constexpr (sizeof(V) == 8)
+      return Vec<T, 2>{__builtin_shufflevector(x.v, V{}.v, 0, 1, 2, 3)};
+    else if constexpr (lanes == 2)
       return T{x[0], x[1]};
     else
       return Vec<T, lanes / 2>{x.v};

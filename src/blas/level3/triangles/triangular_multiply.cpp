@@ -4,25 +4,49 @@
 namespace qel {
 namespace {
 
-// The depth steps in which the diagonal crosses vector v of a tile: step q is for its rows from the
-// q-th on, or for those up to it. The vectors on the far side of the diagonal take all of the
-// steps. Idle lanes repeat a product that is needed, so that they raise no exceptions of their own.
-template <bool from_diagonal, int parts, int v, class R, int H, int W>
+// x in the lanes that step q reaches, `idle` in the others.
+template <bool from_diagonal, int parts, int q, class R, int N>
+[[gnu::always_inline]] inline Vec<R, N> busy_lanes(Vec<R, N> x, R idle) {
+  constexpr int before = (1 << (q + !from_diagonal) * parts) - 1,
+                others = from_diagonal ? before : ((1 << N) - 1) & ~before;
+  const auto fill = splat<Vec<R, N>>(idle).v;
+  if constexpr (sizeof x == 32 && sizeof idle == 4)
+    x.v = _mm256_blend_ps(x.v, fill, others);
+  else if constexpr (sizeof x == 32)
+    x.v = _mm256_blend_pd(x.v, fill, others);
+  else if constexpr (sizeof x == 16 && sizeof idle == 4)
+    x.v = _mm_blend_ps(x.v, fill, others);
+  else if constexpr (sizeof x == 16)
+    x.v = _mm_blend_pd(x.v, fill, others);
+  else if constexpr (others != 0)
+    x.v[others / 2] = idle;
+  return x;
+}
+
+// Step q of those in which the diagonal crosses vector v of a tile: for its rows from the q-th on,
+// or for those up to it. The vectors on the far side of the diagonal take all of the steps. Idle
+// lanes add 1 * -0, which changes nothing and raises no exception.
+template <bool from_diagonal, int parts, int v, int q, class R, int H, int W>
 [[gnu::always_inline]] inline void cross_vector(Tile<R, H, W>& tile, const R* a, const R* b) {
   using V = typename Tile<R, H, W>::V;
-  constexpr int lanes = tile.lanes, v0 = from_diagonal ? v + 1 : 0,
-                v1 = from_diagonal ? tile.vectors : v;
-  for (int q = 0; q < lanes; q += parts, a += H, b += W) {
-    if constexpr (v0 < v1) tile.template step<v0, v1>(a, b);
-    const V all = load<V>(a + v * lanes);
-    if constexpr (lanes == parts) {
-      EACH(j, W) tile.sum[j][v] = fma(all, splat<V>(b[j]), tile.sum[j][v]);
-    } else {
-      const auto first = detail::first_lanes<R, lanes>(from_diagonal ? q : q + parts);
-      const auto busy = from_diagonal ? ~first : first;
-      const V rows = select(busy, all, splat<V>(a[v * lanes + q]));
-      EACH(j, W)
-        tile.sum[j][v] = select(busy, fma(rows, splat<V>(b[j]), tile.sum[j][v]), tile.sum[j][v]);
+  constexpr int v0 = from_diagonal ? v : 0, v1 = from_diagonal ? tile.vectors : v + 1;
+  if constexpr (tile.lanes == parts) {
+    tile.template step<v0, v1>(a, b);
+  } else {
+    V rows[tile.vectors];
+    EACH(u, tile.vectors)
+      if (v0 <= u && u < v1) rows[u] = load_rows<V>(a, u);
+    rows[v] = busy_lanes<from_diagonal, parts, q>(rows[v], R{1});
+    EACH(j, W) {
+      const V column = splat<V>(b[j]);
+      const auto add = [&](int u, V factor) {
+        V next = fma(rows[u], factor, tile.sum[j][u]);
+        asm volatile("" : "+x"(next.v));  // as in Tile::step()
+        tile.sum[j][u] = next;
+      };
+      EACH(u, tile.vectors)
+        if (v0 <= u && u < v1 && u != v) add(u, column);
+      add(v, busy_lanes<from_diagonal, parts, q>(column, -R{0}));
     }
   }
 }
@@ -31,11 +55,11 @@ template <bool from_diagonal, int parts, int v, class R, int H, int W>
 template <bool from_diagonal, int parts, class R, int H, int W>
 [[gnu::always_inline]] inline void cross_rows(Tile<R, H, W>& tile, const R* a, const R* b) {
   Tile part = tile;  // local, or the compiler keeps it in memory
-  [&]<int... v>(std::integer_sequence<int, v...>) {
+  [&]<int... p>(std::integer_sequence<int, p...>) {
     constexpr int steps = part.lanes / parts;  // for each vector
-    (..., cross_vector<from_diagonal, parts, v>(part, a + v * steps * H, b + v * steps * W));
+    (..., cross_vector<from_diagonal, parts, p / steps, p % steps>(part, a + p * H, b + p * W));
   }
-  (std::make_integer_sequence<int, Tile<R, H, W>::vectors>{});
+  (std::make_integer_sequence<int, H / parts>{});
   tile = part;
 }
 
