@@ -435,6 +435,7 @@ TEST(Plan, gives_each_transform_of_a_batch_the_same_bits) {
         expect_same_bits<ComplexFloat>(domain, count, n, 1, n + 1);
         expect_same_bits<ComplexDouble>(domain, count, n, 2, 2 * n + 1);
         expect_same_bits<ComplexDouble>(domain, count, n, count, 1);
+        expect_same_bits<ComplexFloat>(domain, count, n, count, 1);
         expect_same_bits<ComplexDouble>(domain, count, n, 3 * count, 3);
       }
 }

@@ -128,9 +128,10 @@ class Columns {
   // In place with is == os.
   void run(Dir dir, int64_t vectors, const C* in, int64_t is, C* out, int64_t os, Real<C> scale,
            C* work) const {
-    const bool gather = block_.size && crowded(n, is * sizeof(C));
+    const bool gather = block_.size && (crowded(n, is * sizeof(C)) || crowds_legs(steps_[0], is));
     const bool scatter =
-        block_.size && (crowded(n, os * sizeof(C)) || (in != out && meet<C>(n, is, os)));
+        block_.size && (crowded(n, os * sizeof(C)) || crowds_legs(steps_[count_ - 1], os) ||
+                        (in != out && meet<C>(n, is, os)));
     const int64_t chunk = gather || scatter || scale != 1 ? block_.lines / L : vectors;
     for (int64_t v = 0; v < vectors; v += chunk, in += chunk * L, out += chunk * L) {
       const int64_t now = std::min(chunk, vectors - v);
@@ -168,6 +169,10 @@ class Columns {
     const C* factors;
   };
 
+  // Whether the rows that a butterfly reads or writes do, though all together spread well.
+  bool crowds_legs(const Step& s, int64_t step) const {
+    return crowded(s.radix, n / s.radix * step * sizeof(C));
+  }
   void transform(Dir dir, int64_t vectors, const C* in, int64_t is, C* out, int64_t os,
                  C* work) const {
     if (count_ == 1) return steps_[0].run[(int)dir](1, vectors, in, {is, 0}, out, {os, 0}, nullptr);

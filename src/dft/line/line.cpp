@@ -100,8 +100,8 @@ Status Line<C>::make(int64_t length, Memory& memory, bool spares_work) {
     else if (n1)
       status = engine->medium_line.emplace().make(n1, roots, memory);
     if (status) return status;
-    // Where a single stage serves the columns, that is faster than the two of a short line.
-    engine->has_same_bits = engine->short_line && radices.count > 1;
+    // Where a single small stage serves the columns, that is faster than the two of a short line.
+    engine->has_same_bits = engine->short_line && (radices.count > 1 || n > 32);
     if (n <= longest_columns)
       status = engine->columns.emplace().make(
           engine->has_same_bits ? engine->short_line->radices() : radices, roots, memory);

@@ -4,6 +4,16 @@
 
 namespace qel::dft {
 
+// Apart, so that lines without a scale do not notice.
+template <class T>
+[[gnu::noinline]] void multiply(int64_t n, T* x, int64_t step, Real<T> by) {
+  for (int64_t k = 0; k < n; ++k)
+    if constexpr (Complex<T>)
+      x[k * step] = {by * x[k * step].re, by * x[k * step].im};
+    else
+      x[k * step] *= by;
+}
+
 struct MatrixSize {
   int rows, columns;
 };
@@ -35,13 +45,13 @@ class ShortLine {
 
   void run(Dir dir, const C* in, C* out, Real<C> scale) const {
     kernel_.dense[(int)dir](in, 1, out, 1, factors_);
-    if (scale != 1) multiply(out, 1, scale);
+    if (scale != 1) multiply(n_, out, 1, scale);
   }
   // The same with any distance between elements.
   void run(Dir dir, const C* in, int64_t is, C* out, int64_t os, Real<C> scale) const {
     if (is_crowded(is) || is_crowded(os)) return run_copy(dir, in, is, out, os, scale);
     kernel_.stepping[(int)dir](in, is, out, os, factors_);
-    if (scale != 1) multiply(out, os, scale);
+    if (scale != 1) multiply(n_, out, os, scale);
   }
 
  private:
@@ -55,9 +65,6 @@ class ShortLine {
     for (int64_t j = 0; j < n_; ++j) copy[j] = in[j * is];
     run(dir, copy, copy, scale);
     for (int64_t k = 0; k < n_; ++k) out[k * os] = copy[k];
-  }
-  [[gnu::noinline]] void multiply(C* x, int64_t step, Real<C> by) const {
-    for (int64_t k = 0; k < n_; ++k) x[k * step] = {by * x[k * step].re, by * x[k * step].im};
   }
 
   using Whole = void (*)(const C* in, int64_t is, C* out, int64_t os, const C* factors);

@@ -32,11 +32,11 @@ class ShortRealLine {
 
   void run(Dir, const R* in, C* out, R scale) const {
     kernel_.forward(in, out, factors_);
-    if (scale != 1) multiply(n_ / 2 + 1, out, scale);
+    if (scale != 1) multiply(n_ / 2 + 1, out, 1, scale);
   }
   void run(Dir, const C* in, R* out, R scale) const {
     kernel_.backward(in, out, factors_);
-    if (scale != 1) multiply(n_, out, scale);
+    if (scale != 1) multiply(n_, out, 1, scale);
   }
 
   // The same with any distance between elements.
@@ -63,14 +63,6 @@ class ShortRealLine {
     int64_t j = 0;
     for (; j + V::lanes <= n; j += V::lanes) store(to + j, load_row<V>(from + j * step, step));
     for (; j < n; ++j) to[j] = from[j * step];
-  }
-  template <class T>
-  [[gnu::noinline]] static void multiply(int64_t n, T* x, R by) {
-    for (int64_t k = 0; k < n; ++k)
-      if constexpr (Complex<T>)
-        x[k] = {by * x[k].re, by * x[k].im};
-      else
-        x[k] *= by;
   }
 
   struct Kernel {

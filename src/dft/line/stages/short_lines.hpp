@@ -85,9 +85,9 @@ template <template <class, int, int> class Access, class V, MatrixSize m, Dir di
     dft<m.columns, V>([&](int i) { return load<V>(mid + i * pitch + column); },
                       [&](int k, V x) { to.put(place<dir, m.columns>(k), x, count); });
   };
-  constexpr int whole = m.rows / L * L;
-  for (int j = 0; j < whole; j += L) finish(j, Constant<L>{});
-  if constexpr (whole < m.rows) finish(whole, Constant<m.rows - whole>{});
+  constexpr int full = m.rows / L * L;
+  for (int j = 0; j < full; j += L) finish(j, Constant<L>{});
+  if constexpr (full < m.rows) finish(full, Constant<m.rows - full>{});
 }
 
 struct ShortLines {
