@@ -97,6 +97,17 @@ void transpose_squares(Lines shape, Map map, const T* a, size_t lda, T* b, size_
     }
 }
 
+// Few long lines, or many short ones: tiles would take most of them more than once.
+template <int few, class T, class Map>
+void transpose_few(Lines shape, Map map, const T* a, size_t lda, T* b, size_t ldb) {
+  if (shape.count == few)
+    for (size_t j = 0; j < shape.length; ++j, ++a, b += ldb)
+      EACH(i, few) b[i] = map(a[i * lda]);
+  else
+    for (size_t i = 0; i < shape.count; ++i, a += lda, ++b)
+      EACH(j, few) b[j * ldb] = map(a[j]);
+}
+
 // From A to B in one step, by tiles in registers where the matrix is wide enough.
 template <class T, class Map>
 void transpose_directly(Lines shape, Map map, Operand<const T> a, Operand<T> b) {
@@ -109,7 +120,13 @@ void transpose_directly(Lines shape, Map map, Operand<const T> a, Operand<T> b) 
   // Two tiles of eight by eight fill the registers: that pays beyond the first cache only.
   const bool single =
       sizeof(T) < 4 || (sizeof(T) == 4 && shape.count * shape.length * sizeof(T) < 64 << 10);
-  if (dense && crowded)
+  if (dense && narrower == 2)
+    transpose_few<2>(shape, map, a.at, a.ld, b.at, b.ld);
+  else if (dense && narrower == 3)
+    transpose_few<3>(shape, map, a.at, a.ld, b.at, b.ld);
+  else if (dense && narrower == 4 && sizeof(T) == 16)
+    transpose_few<4>(shape, map, a.at, a.ld, b.at, b.ld);
+  else if (dense && crowded)
     transpose_squares(shape, map, a.at, a.ld, b.at, b.ld);
   else if (dense && shape.count >= 2 * lanes && shape.length >= lanes && !single)
     transpose_blocks<2, lanes>(shape, map, a.at, a.ld, b.at, b.ld);

@@ -2,16 +2,20 @@
 
 // What serves a length, from the shortest to the longest: Tiny, ShortLine and ShortRealLine are one
 // function for the whole line, a MediumLine two passes of Columns, a LongLine a plane of shorter
-// lines. Primes have a PrimeLine, and what no small factors make up a Chirp.
+// lines. Primes have a PrimeLine, larger ones a CyclicLine, if their transforms can be had as
+// convolutions of their own length; times small factors they have a SplitLine. What is left is a
+// Chirp.
 
 #include <optional>
 
 #include "dft/line/chirp.hpp"
+#include "dft/line/cyclic_line.hpp"
 #include "dft/line/long_line.hpp"
 #include "dft/line/odd_line.hpp"
 #include "dft/line/prime_line.hpp"
 #include "dft/line/short_line.hpp"
 #include "dft/line/short_real_line.hpp"
+#include "dft/line/split_line.hpp"
 #include "dft/line/tiny.hpp"
 #include "trans/copy.hpp"
 
@@ -24,6 +28,8 @@ struct LineEngine {
   std::optional<ShortLine<C>> short_line;
   Tiny<C, C> tiny[2];
   std::optional<PrimeLine<C>> prime_line;
+  std::optional<CyclicLine<Line<C>>> cyclic_line;
+  std::optional<SplitLine<C>> split_line;
   std::optional<LongLine<C>> long_line;
   std::optional<MediumLine<C>> medium_line;
   std::optional<Columns<C>> columns;
@@ -31,6 +37,8 @@ struct LineEngine {
   std::optional<Chirp<C>> chirp;
 
   size_t row_bytes() const {  // of work memory, in whole cache lines
+    if (cyclic_line) return cyclic_line->work_bytes();
+    if (split_line) return split_line->work_bytes();
     const int64_t n = short_line || prime_line ? 0
                       : long_line              ? long_line->work()
                       : medium_line            ? medium_line->work()
@@ -48,9 +56,12 @@ struct RealEngine {
   Tiny<C, Real<C>> tiny_backward;
   std::optional<ShortRealLine<C>> short_line;
   std::optional<PrimeLine<Real<C>>> prime_line;
+  std::optional<CyclicLine<RealLine<C>>> cyclic_line;
   std::optional<OddLine<C>> odd_line;
-  Line<C> line;
+  Line<C> line;      // none beside a cyclic line without columns
   const C* factors;  // for even lengths: -i/2 exp(-2 pi i k / n), k = 0 .. n / 4
+
+  bool has_columns() const { return line.engine && line.engine->columns; }
 };
 
 // A few lines of `bytes` each, one after another: as many as share a cache line where they come

@@ -30,6 +30,10 @@ template <class C>
                                 Real<C> scale, C* work) {
   if (engine.prime_line)
     engine.prime_line->run(dir, in, out, scale);
+  else if (engine.cyclic_line)
+    engine.cyclic_line->run(dir, in, 1, out, scale, work);
+  else if (engine.split_line)
+    engine.split_line->run(dir, in, out, scale, work);
   else if (engine.long_line)
     engine.long_line->run(dir, in, out, scale, work);
   else if (engine.medium_line)
@@ -86,28 +90,34 @@ Status Line<C>::make(int64_t length, Memory& memory, bool spares_work) {
     engine->tiny[(int)dir] = find_tiny<C, C>(dir, n);
   this->engine = engine;
   const Radices radices = split<C>(n);
-  const int64_t n1 = MediumLine<C>::rows(n);
+  const int64_t n1 = MediumLine<C>::rows(n), rows = LongLine<C>::rows(n, spares_work);
+  const bool is_cyclic = CyclicLine<Line<C>>::serves(n), is_split = SplitLine<C>::prime(n);
   Status status = ok;
-  if (const int64_t rows = LongLine<C>::rows(n, spares_work)) {
+  if (rows) {
     status = engine->long_line.emplace().make(n, rows, memory, spares_work);
-  } else if (radices.count) {
+  } else if (radices.count || is_cyclic || is_split) {
     const Roots<C> roots(n);
     if (!roots.usable()) return no_memory;
     if (ShortLine<C>::serves(n))
       status = engine->short_line.emplace().make(roots, memory);
+    else if (is_cyclic)
+      status = engine->cyclic_line.emplace().make(roots, memory);
     else if (PrimeLine<C>::serves(n))
       status = engine->prime_line.emplace().make(roots, memory);
+    else if (is_split)
+      status = engine->split_line.emplace().make(roots, memory);
     else if (n1)
       status = engine->medium_line.emplace().make(n1, roots, memory);
     if (status) return status;
     // Where a single small stage serves the columns, that is faster than the two of a short line.
-    engine->has_same_bits = engine->short_line && (radices.count > 1 || n > 32);
-    if (n <= longest_columns)
+    engine->has_same_bits =
+        engine->short_line && (radices.count > 1 || (radices.count == 1 && n > 32));
+    if (radices.count && n <= longest_columns)
       status = engine->columns.emplace().make(
           engine->has_same_bits ? engine->short_line->radices() : radices, roots, memory);
   }
-  const bool has_row = n1 || engine->long_line || engine->prime_line;
-  if (!radices.count || (!has_row && n > longest_single_column))
+  const bool has_row = n1 || is_cyclic || is_split || engine->long_line || engine->prime_line;
+  if (!has_row && (!radices.count || n > longest_single_column))
     status = engine->chirp.emplace().make(n, memory);
   if (status) return status;
   work_bytes = engine->columns ? std::max(engine->row_bytes(), engine->columns->work() * sizeof(C))

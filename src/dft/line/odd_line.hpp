@@ -39,7 +39,7 @@ class OddLine {
   }
   size_t work_bytes() const { return lines() * pitch() * sizeof(C) + line_.row_bytes(); }
 
-  void forward(const R* in, C* out, R scale, C* work) const {
+  [[gnu::noinline]] void forward(const R* in, C* out, R scale, C* work) const {
     for (int s = 0; s < lines(); ++s) {
       C* const z = work + s * pitch();
       const bool last = s == lines() - 1;
@@ -51,7 +51,7 @@ class OddLine {
     }
     with_factor([&](auto p) { merge<p>(work, out); });
   }
-  void backward(const C* in, R* out, R scale, C* work) const {
+  [[gnu::noinline]] void backward(const C* in, R* out, R scale, C* work) const {
     with_factor([&](auto p) { part<p>(in, work); });
     for (int s = 0; s < lines(); ++s) {
       C* const z = work + s * pitch();

@@ -16,21 +16,17 @@ class PrimeLine {
   static constexpr int L = V::lanes, shortest = 17, longest = Complex<T> ? 89 : 127;
 
  public:
-  static bool serves(int64_t n) {
-    for (int64_t p = 2; p * p <= n; ++p)
-      if (n % p == 0) return false;
-    return n >= shortest && n <= longest;
-  }
+  static bool serves(int64_t n) { return n >= shortest && n <= longest && is_prime(n); }
 
   template <class C>
   Status make(const Roots<C>& roots, Memory& memory) {
-    n_ = static_cast<int>(roots.n), half_ = n_ / 2;
+    n_ = static_cast<int>(roots.n);
     T* const cosines = memory.take<T>(2 * n_);
     if (!cosines) return no_memory;
     cosines_ = cosines, sines_ = cosines + n_;
     const int generator = generator_of(n_);
     for (int i = 0, p = 1; i < n_ - 1; ++i, p = p * generator % n_) {
-      if (i < half_) power_[i] = p;
+      if (i < half()) power_[i] = p;
       const C root = roots(p);
       if constexpr (Complex<T>)
         cosines[i] = {root.re, root.re}, cosines[n_ + i] = {-root.im, -root.im};
@@ -45,7 +41,7 @@ class PrimeLine {
       const V a = subtract_i(p, q), b = add_i(p, q);
       write_pairs(k, dir == Dir::forward ? a : b, dir == Dir::forward ? b : a, out);
     };
-    out[0] = transform(in[0], elements(in), scale, write);
+    with_length([&] { out[0] = transform(in[0], elements(in), scale, write); });
   }
   template <class C>
   [[gnu::flatten]] void forward(const R* in, C* out, R scale) const {
@@ -53,23 +49,33 @@ class PrimeLine {
       for (int l = 0; l < L; ++l) {
         const int at = power_[k + l];
         const C value = {p[l], q[l]};
-        out[std::min(at, n_ - at)] = at <= half_ ? conj(value) : value;
+        out[std::min(at, n_ - at)] = at <= half() ? conj(value) : value;
       }
     };
-    out[0] = {transform(in[0], elements(in), scale, write), 0};
+    with_length([&] { out[0] = {transform(in[0], elements(in), scale, write), 0}; });
   }
   template <class C>
   [[gnu::flatten]] void backward(const C* in, R* out, R scale) const {
     const auto read = [=, this](int i) {
       const int at = power_[i];
-      const C x = at <= half_ ? in[at] : conj(in[n_ - at]);
+      const C x = at <= half() ? in[at] : conj(in[n_ - at]);
       return Pair{2 * x.re, 2 * x.im};
     };
-    out[0] = transform(in[0].re, read, scale,
-                       [=, this](int k, V p, V q) { write_pairs(k, p - q, p + q, out); });
+    const auto write = [=, this](int k, V p, V q) { write_pairs(k, p - q, p + q, out); };
+    with_length([&] { out[0] = transform(in[0].re, read, scale, write); });
   }
 
  private:
+  int half() const { return n_ / 2; }
+  // The compiler takes the loops apart where it knows the length, which the shortest gain from.
+  template <class Work>
+  void with_length(const Work& work) const {
+    if (n_ == 17) return work();
+    if (n_ == 19) return work();
+    if (n_ == 23) return work();
+    work();
+  }
+
   struct Pair {
     T sum, difference;  // of the elements at a power of the generator and at its negative
   };
@@ -97,13 +103,13 @@ class PrimeLine {
     Elements x;
     x.first = first;
     T total = first;
-    for (int i = 0; i < half_; ++i) {
+    for (int i = 0; i < half(); ++i) {
       const Pair pair = read(i);
       total += pair.sum;
       x.sum[i] = splat<V>(pair.sum), x.difference[i] = splat<V>(pair.difference);
     }
     constexpr int most = 5;  // vectors that share what they load
-    const int vectors = (half_ + L - 1) / L, blocks = (vectors + most - 1) / most;
+    const int vectors = (half() + L - 1) / L, blocks = (vectors + most - 1) / most;
     for (int block = 0; block < blocks; ++block) {
       const int begin = vectors * block / blocks, count = vectors * (block + 1) / blocks - begin;
       repeat<most>([&](auto c) {
@@ -117,8 +123,8 @@ class PrimeLine {
     V p[count], q[count] = {};
     const T* root[count];
     for (V& sum : p) sum = splat<V>(x.first);
-    for (int v = 0; v < count; ++v) root[v] = cosines_ + std::min((begin + v) * L, half_ - L);
-    for (int i = 0; i < half_; ++i)
+    for (int v = 0; v < count; ++v) root[v] = cosines_ + std::min((begin + v) * L, half() - L);
+    for (int i = 0; i < half(); ++i)
       EACH(v, count) {
         p[v] = fma(load<V>(root[v] + i), x.sum[i], p[v]);
         q[v] = fma(load<V>(root[v] + n_ + i), x.difference[i], q[v]);
@@ -128,7 +134,7 @@ class PrimeLine {
             multiply_parts(by, q[v]));
   }
 
-  int n_, half_;
+  int n_;
   int power_[longest / 2];  // of the generator, modulo n; the other half are their negatives
   const T *cosines_, *sines_;
 };

@@ -90,6 +90,7 @@ void by_blocks(const Line<C>& line, Dir dir, int64_t lines, Real<C> scale, C* wo
 template <class C>
 size_t RealLine<C>::row_bytes() const {
   if (engine->tiny_forward || engine->short_line || engine->prime_line) return 0;
+  if (engine->cyclic_line) return engine->cyclic_line->work_bytes();
   if (engine->odd_line) return engine->odd_line->work_bytes();
   return engine->line.engine->row_bytes() + (n % 2 ? round_up(n, 8) * sizeof(C) : 0);
 }
@@ -99,6 +100,7 @@ void RealLine<C>::forward_row(const Real<C>* in, C* out, Real<C> scale, void* wo
   if (engine->tiny_forward) return engine->tiny_forward.row(in, out, scale);
   if (engine->short_line) return engine->short_line->run(Dir::forward, in, out, scale);
   if (engine->prime_line) return engine->prime_line->forward(in, out, scale);
+  if (engine->cyclic_line) return engine->cyclic_line->forward(in, out, scale, work);
   if (engine->odd_line) return engine->odd_line->forward(in, out, scale, static_cast<C*>(work));
   const Line<C>& line = engine->line;
   const int64_t m = n / 2;
@@ -120,6 +122,7 @@ void RealLine<C>::backward_row(const C* in, Real<C>* out, Real<C> scale, void* w
   if (engine->tiny_backward) return engine->tiny_backward.row(in, out, scale);
   if (engine->short_line) return engine->short_line->run(Dir::backward, in, out, scale);
   if (engine->prime_line) return engine->prime_line->backward(in, out, scale);
+  if (engine->cyclic_line) return engine->cyclic_line->backward(in, out, scale, work);
   if (engine->odd_line) return engine->odd_line->backward(in, out, scale, static_cast<C*>(work));
   const Line<C>& line = engine->line;
   const int64_t m = n / 2;
@@ -148,7 +151,7 @@ void RealLine<C>::forward_columns(int64_t lines, const Real<C>* in, int64_t is, 
   const int64_t n = this->n, m = n / 2;
   const int64_t pitch = Block<C>(engine->line.n).pitch;
   const C* const factors = engine->factors;
-  if (!engine->line.engine->columns) {
+  if (!engine->has_columns()) {
     const RowBuffer<C> buffer((m + 1) * sizeof(C));
     by_rows(buffer, static_cast<char*>(work) + row_bytes(), lines, n, in, is, m + 1, out, os,
             [&](const Real<C>* from, C* to) { forward_row(from, to, scale, work); });
@@ -191,7 +194,7 @@ void RealLine<C>::backward_columns(int64_t lines, const C* in, int64_t is, Real<
   const int64_t n = this->n, m = n / 2;
   const int64_t pitch = Block<C>(engine->line.n).pitch;
   const C* const factors = engine->factors;
-  if (!engine->line.engine->columns) {
+  if (!engine->has_columns()) {
     const RowBuffer<C> buffer((m + 1) * sizeof(C));
     by_rows(buffer, static_cast<char*>(work) + row_bytes(), lines, m + 1, in, is, n, out, os,
             [&](const C* from, Real<C>* to) { backward_row(from, to, scale, work); });
@@ -234,9 +237,10 @@ Status RealLine<C>::make(int64_t length, Memory& memory, bool spares_work) {
   auto* const engine = new (place) RealEngine<C>{};
   engine->tiny_forward = find_tiny<Real<C>, C>(Dir::forward, n);
   engine->tiny_backward = find_tiny<C, Real<C>>(Dir::backward, n);
-  const bool even = n % 2 == 0;
-  if (const Status status = make_line(even ? n / 2 : n, memory, &engine->line, spares_work))
-    return status;
+  const bool even = n % 2 == 0, is_cyclic = CyclicLine<RealLine<C>>::serves(n);
+  if (!is_cyclic || split<C>(n).count)
+    if (const Status status = make_line(even ? n / 2 : n, memory, &engine->line, spares_work))
+      return status;
   const auto make_row = [&](auto& row) {
     const Roots<C> roots(n);
     return roots.usable() ? row.emplace().make(roots, memory) : no_memory;
@@ -244,6 +248,8 @@ Status RealLine<C>::make(int64_t length, Memory& memory, bool spares_work) {
   Status status = ok;
   if (ShortRealLine<C>::serves(n))
     status = make_row(engine->short_line);
+  else if (is_cyclic)
+    status = make_row(engine->cyclic_line);
   else if (PrimeLine<Real<C>>::serves(n))
     status = make_row(engine->prime_line);
   else if (OddLine<C>::factor(n))
@@ -260,7 +266,7 @@ Status RealLine<C>::make(int64_t length, Memory& memory, bool spares_work) {
     engine->factors = factors;
   }
   this->engine = engine;
-  work_bytes = engine->line.engine->columns
+  work_bytes = engine->has_columns()
                    ? std::max(row_bytes(),
                               engine->line.work_bytes + Block<C>(engine->line.n).size * sizeof(C))
                    : row_bytes() + RowBuffer<C>((n / 2 + 1) * sizeof(C)).size;

@@ -21,9 +21,8 @@ struct MatrixSize {
 // A line that one function transforms as a whole, of many lengths up to `longest`.
 template <class C>
 class ShortLine {
-  static constexpr int64_t longest = 1024;
-
  public:
+  static constexpr int64_t longest = 1024;
   static bool serves(int64_t n) { return find(n).dense[0]; }
 
   Status make(const Roots<C>& roots, Memory& memory) {

@@ -133,6 +133,13 @@ void dft_of_prime(const In& in, const Out& out) {
   });
 }
 
+constexpr int64_t largest_factor(int64_t n) {  // that is prime
+  for (int64_t p = 2; p * p <= n; ++p)
+    while (n % p == 0 && n > p) n /= p;
+  return n;
+}
+constexpr bool is_prime(int64_t n) { return n > 1 && largest_factor(n) == n; }
+
 // The least number whose powers are all indices but 0, modulo a prime.
 constexpr int generator_of(int prime) {
   for (int g = 2;; ++g) {
@@ -163,11 +170,11 @@ constexpr auto prime_circle = [] {
   return circle;
 }();
 
-template <class V, class C = typename V::Element>
-[[gnu::noinline]] void dft_of_large_prime(const PrimeCircle<C>& circle, const V* x, V* y) {
-  constexpr int together = 4;  // frequencies that share what they load
-  const int N = circle.n, H = N / 2;
-  V sum[largest_prime / 2], difference[largest_prime / 2], total = x[0];
+template <int N, class V, class C = typename V::Element>
+[[gnu::noinline]] void dft_of_large_prime(const V* x, V* y) {
+  constexpr auto& circle = prime_circle<C, N>;
+  constexpr int H = N / 2, together = H == 9 ? 3 : 4;  // frequencies that share what they load
+  V sum[H], difference[H], total = x[0];
   for (int i = 0; i < H; ++i) {
     const V a = x[circle.power[i]], b = x[N - circle.power[i]];
     sum[i] = a + b, difference[i] = a - b;
@@ -245,7 +252,7 @@ void dft(const In& in, const Out& out) {
     V x[N], y[N];
 #pragma GCC unroll 1
     for (int j = 0; j < N; ++j) x[j] = in(j);
-    dft_of_large_prime(prime_circle<typename V::Element, N>, x, y);
+    dft_of_large_prime<N>(x, y);
 #pragma GCC unroll 1
     for (int k = 0; k < N; ++k) out(k, y[k]);
   }

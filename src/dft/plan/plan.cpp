@@ -13,9 +13,12 @@ namespace {
 // Whether one function transforms a line.
 template <class C>
 bool is_short(const Pass& p, bool is_real, bool has_steps) {
-  if (!is_real) return ShortLine<C>::serves(p.n);
-  return ShortRealLine<C>::serves(p.n) ||
-         (!has_steps && p.n % 2 == 0 && ShortLine<C>::serves(p.n / 2));
+  if (is_real && ShortRealLine<C>::serves(p.n)) return true;
+  if (is_real && (has_steps || p.n % 2)) return false;
+  const int64_t n = is_real ? p.n / 2 : p.n, prime = largest_factor(n);
+  // Two or three times a large prime leave half of a register of floats to itself.
+  const bool fills_registers = sizeof(C) == 16 || prime < 17 || n / prime > 3;
+  return fills_registers && ShortLine<C>::serves(n);
 }
 // Whether other rows are so short that any number of them goes in company, which can change the
 // bits. More so those that have to be copied anyway.

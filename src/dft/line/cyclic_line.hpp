@@ -1,0 +1,137 @@
+#pragma once
+
+// One line whose length is a large prime. With its indices as powers of a generator, all elements
+// but the first meet the roots in a cyclic convolution.
+
+#include "dft/line/convolution.hpp"
+
+namespace qel::dft {
+
+template <class L>  // Line or RealLine, whose elements are complex or real
+class CyclicLine;
+
+template <class C, template <class> class L>
+class CyclicLine<L<C>> {
+  static constexpr bool is_real = std::same_as<L<C>, RealLine<C>>;
+  using R = Real<C>;
+  using T = std::conditional_t<is_real, R, C>;
+
+ public:
+  static bool serves(int64_t n) {
+    constexpr int64_t shortest = is_real && sizeof(C) == 8 ? 71 : 61, shortest_padded = 107;
+    constexpr int64_t longest = 1 << 20;
+    if (n < shortest || n > longest || !is_prime(n)) return false;
+    // Complex lines that would have to be padded do better as a Chirp.
+    return is_real ? n >= (is_smooth(n - 1) ? shortest : shortest_padded) : is_smooth(n - 1);
+  }
+
+  Status make(const Roots<C>& roots, Memory& memory) {
+    n_ = roots.n, half_ = n_ / 2;
+    m_ = is_smooth(n_ - 1) ? n_ - 1 : 2 * padded_length<C>(n_ - 1);
+    int32_t* const power = memory.take<int32_t>(n_);
+    C* const kernel = memory.take<C>(values());
+    if (!power || !kernel) return no_memory;
+    const int generator = generator_of(n_);
+    power[0] = 1;
+    for (int64_t i = 1; i < n_; ++i) power[i] = int64_t{power[i - 1]} * generator % n_;
+    power_ = power, kernel_ = kernel;
+
+    if (const Status status = make_line(m_, memory, &line_)) return status;
+    const core::Work<char> work(line_.row_bytes() + 1, 64);
+    if (!work.data) return no_memory;
+    T* const z = reinterpret_cast<T*>(kernel);
+    std::fill_n(z, m_, T{});
+    for (int64_t i = 0; i < n_ - 1; ++i) {
+      const C root = roots(power[n_ - 1 - i]);
+      if constexpr (is_real)
+        z[i] = root.re - root.im;
+      else
+        z[i] = root;
+      if (i) z[m_ - (n_ - 1 - i)] = z[i];
+    }
+    transform(kernel, R{1} / m_, work.data);
+    return ok;
+  }
+  size_t work_bytes() const { return line_.row_bytes() + whole_lines(values() * sizeof(C)); }
+
+  // From elements that are `step` apart.
+  [[gnu::noinline]] void run(Dir dir, const C* in, int64_t step, C* out, R scale,
+                             void* work) const {
+    C* const z = elements(work);
+    for (int64_t i = 0; i < n_ - 1; ++i) z[i] = in[power_[i] * step];
+    const C all = convolve(in[0], z, scale, work);
+    for (int64_t i = 0; i < n_ - 1; ++i) {
+      const int64_t at = power_[n_ - 1 - i];
+      out[dir == Dir::forward ? at : n_ - at] = z[i];
+    }
+    out[0] = all;
+  }
+
+  // Reals meet cosines plus sines, both ways. The real parts of a spectrum are half the sum of the
+  // results at k and -k, the imaginary ones half their difference.
+  [[gnu::noinline]] void forward(const R* in, C* out, R scale, void* work) const {
+    R* const z = elements(work);
+    for (int64_t i = 0; i < n_ - 1; ++i) z[i] = in[power_[i]];
+    const R all = convolve(in[0], z, scale, work);
+    for (int64_t i = 0; i < half_; ++i) {
+      const int64_t at = power_[n_ - 1 - i];
+      const R re = (z[i] + z[half_ + i]) / 2, im = (z[half_ + i] - z[i]) / 2;
+      out[std::min(at, n_ - at)] = {re, at <= half_ ? im : -im};
+    }
+    out[0] = {all, 0};
+  }
+  [[gnu::noinline]] void backward(const C* in, R* out, R scale, void* work) const {
+    R* const z = elements(work);
+    for (int64_t i = 0; i < half_; ++i) {
+      const int64_t at = power_[i];
+      const C x = in[std::min(at, n_ - at)];
+      const R im = at <= half_ ? x.im : -x.im;
+      z[i] = x.re - im, z[half_ + i] = x.re + im;
+    }
+    const R all = convolve(in[0].re, z, scale, work);
+    for (int64_t i = 0; i < n_ - 1; ++i) out[power_[n_ - 1 - i]] = z[i];
+    out[0] = all;
+  }
+
+ private:
+  // Whether transforms of m take no longer than those of a padded length, which is twice as long.
+  static bool is_smooth(int64_t m) {
+    if (is_real) m /= 2;
+    const int64_t factor = largest_factor(m);
+    constexpr int64_t most = sizeof(C) == 16 ? 13 : 7, most_if_short = sizeof(C) == 16 ? 31 : 13;
+    return factor <= most || (factor <= most_if_short && ShortLine<C>::serves(m));
+  }
+  int64_t values() const { return is_real ? m_ / 2 + 1 : m_; }  // of a spectrum
+  T* elements(void* work) const {
+    return reinterpret_cast<T*>(static_cast<char*>(work) + line_.row_bytes());
+  }
+  void transform(C* z, R scale, void* work) const {
+    if constexpr (is_real)
+      line_.forward_row(reinterpret_cast<const R*>(z), z, scale, work);
+    else
+      line_.row(Dir::forward, z, z, scale, work);
+  }
+
+  // From elements in the order of powers to results in the opposite order. Returns the sum of all.
+  T convolve(T first, T* z, R scale, void* work) const {
+    std::fill(z + n_ - 1, z + m_, T{});
+    C* const spectrum = reinterpret_cast<C*>(z);
+    transform(spectrum, 1, work);
+    T all = first;
+    all += z[0];
+    multiply(Dir::forward, values(), kernel_, spectrum, spectrum);
+    z[0] += first;
+    if constexpr (is_real)
+      line_.backward_row(spectrum, z, scale, work), all *= scale;
+    else
+      line_.row(Dir::backward, z, z, scale, work), all = {all.re * scale, all.im * scale};
+    return all;
+  }
+
+  int64_t n_, half_, m_;
+  const int32_t* power_;  // of the generator, modulo n
+  const C* kernel_;
+  L<C> line_;
+};
+
+}  // namespace qel::dft
