@@ -3,6 +3,7 @@
 // Products with every entry of a row, or with those of a triangle where they are transposed. Rows
 // count from 0; what is indexed by columns is shifted by the index base.
 
+#include "spblas/fetch.hpp"
 #include "spblas/panels.hpp"
 
 namespace qel::spblas {

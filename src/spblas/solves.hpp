@@ -246,12 +246,16 @@ template <SumPlan order, bool conjugated, class T, class Int, class Panel, class
         const T value = beside.value[i];
         sum = add_product<false>(sum, other, splat<Part>(conjugated ? conj(value) : value));
       };
-      const bool next = beside.count > 0 && beside.column[0] == own + 1;
-      for (int64_t i = beside.count - 1; i >= next; --i) {
+      for (int64_t i = beside.count - 1; i > 0; --i) {
         add(i, load<Part>(x.at(beside.column[i], 0)));
         asm volatile("");  // or the compiler forms the products in a vector, which would wait
       }
-      if (next) add(0, solved);
+      if (beside.count > 0 && beside.column[0] == own + 1) {
+        add(0, solved);
+        asm volatile("");  // a jump: a choice between two values would wait for both
+      } else if (beside.count > 0) {
+        add(0, load<Part>(x.at(beside.column[0], 0)));
+      }
     }
     solved = load<Part>(x.at(own, 0)) - sum;
     if (!t.unit) solved = quotient(solved, conjugated ? conj(diagonal) : diagonal);

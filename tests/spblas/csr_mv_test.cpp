@@ -334,6 +334,30 @@ TEST(CsrOrder, rounds_diagonal_entries_within_blocks) {
   }
 }
 
+// A whole call fetches ahead where a few rows do not: the bits are the same.
+TEST(LargeCsrProduct, is_that_of_its_parts) {
+  constexpr int32_t n = 60000, part = 1000;
+  Random random;
+  std::vector<int32_t> start{0}, column;
+  for (int32_t r = 0; r < n; start.push_back(column.size()), ++r)
+    for (int32_t step : {300, 20, 1, 0})
+      if (r >= step && (step != 20 || r % 50 != 7)) column.push_back(r - step);
+  const Array<double> value(column.size(), random), x(n, random);
+  const double one = 1;
+  for (const std::string name : {"dcsr0ng__c", "dcsr0nslnc"}) {
+    const auto multiply =
+        find<void(QEL_CSR_MVOUT_PAR(double, int32_t))>(build<int32_t>() + name + "__mvout_par");
+    const auto rows = [&](int32_t first, int32_t last, std::vector<double>& y) {
+      multiply(&first, &last, &n, &n, &one, value.data(), column.data(), start.data(),
+               start.data() + 1, x.data(), y.data(), &one);
+    };
+    std::vector<double> whole(n, 1), parts(n, 1);
+    rows(1, n, whole);
+    for (int32_t r = 0; r < n; r += part) rows(r + 1, r + part, parts);
+    EXPECT_EQ(whole, parts) << name;
+  }
+}
+
 // Two products outside the pattern, on rows of 0, 3, 5 and 9 entries with one column twice.
 TYPED_TEST(CsrProduct, without_factors_overwrites_y) {
   using Int = TypeParam;

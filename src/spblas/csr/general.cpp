@@ -15,9 +15,10 @@ inline constexpr SumPlan long_row_sum = plan({1, 4, 4, fused}, Rest::apart),
                              plan({.accumulators = 1, .lanes = 4, .step = 4, .folded = true},
                                   Rest::backwards);
 template <class Fetch>
-void gather_by_average(int64_t first, int64_t last, bool long_rows, double alpha,
-                       const Csr<double, int32_t>& a, const double* x, double* y, double beta,
-                       const Fetch& fetch) {
+[[gnu::noinline, gnu::flatten]] void gather_by_average(int64_t first, int64_t last, bool long_rows,
+                                                       double alpha, const Csr<double, int32_t>& a,
+                                                       const double* x, double* y, double beta,
+                                                       Fetch fetch) {
   if (long_rows)
     return for_rows(first, last, alpha, beta, y, [&](int64_t r) {
       const Row<double, int32_t> row = a[r];

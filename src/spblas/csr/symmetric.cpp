@@ -3,6 +3,7 @@
 //
 // Exports call multiply(), which takes one of two loops by the kind of matrix.
 
+#include "spblas/fetch.hpp"
 #include "spblas/rows.hpp"
 
 namespace qel::spblas {
