@@ -11,7 +11,7 @@ namespace qel::sparse {
 template <class T, class Int>
 struct SolveColumns : System<T, Int> {
   using Base = System<T, Int>;
-  using Base::alpha, Base::conjugated, Base::m, Base::rows, Base::shape, Base::values;
+  using Base::alpha, Base::conjugated, Base::factors, Base::m, Base::shape, Base::values;
   using V = Vec<T>;
 
   int64_t count;  // a multiple of the lanes
@@ -22,8 +22,10 @@ struct SolveColumns : System<T, Int> {
   void operator()() const {
     if (shape.by_columns)
       solve_by_columns();
+    else if (!shape.blocks && !shape.diagonal)
+      shape.upper ? solve_by_rows<true>() : solve_by_rows<false>();
     else
-      with_size<1, 1>(m.block_size, [this](auto size) { solve_rows(size); });
+      solve_rows_of_blocks();
   }
 
  private:
@@ -64,49 +66,100 @@ struct SolveColumns : System<T, Int> {
   }
 
   // The unknowns found last leave a row last: it waits for them.
-  template <class Size>
-  void solve_rows(Size size) const {
+  template <bool upper>
+  void solve_by_rows() const {
+    const Int *const column = m.col_index.data, base = m.index_base;
+    const int64_t n = m.rows;
+    for (int64_t k = 0; k < n; ++k) {
+      const int64_t r = upper ? n - 1 - k : k;
+      const Range entries = this->template side<upper>(r);
+      const T d = shape.unit ? T{1} : element(values[this->at(r)]);
+      for_strips([&](auto width, int64_t j) __attribute__((always_inline)) {
+        constexpr int regs = width;
+        V left[regs];
+        const T* const right = &b(r, j);
+        EACH(g, regs) left[g] = mul(splat<V>(alpha), load<V>(right + g * V::lanes));
+        const auto take = [&](int64_t p) __attribute__((always_inline)) {
+          const V a = splat<V>(element(values[p]));
+          const T* const found = &x(column[p] - base, j);
+          EACH(g, regs) left[g] = subtracted(left[g], a, load<V>(found + g * V::lanes));
+        };
+        if (upper)
+          for (int64_t p = entries.to; --p >= entries.from;) take(p);
+        else
+          for (int64_t p = entries.from; p < entries.to; ++p) take(p);
+        store_quotient(left, shape.unit ? nullptr : &d, &x(r, j));
+      });
+    }
+  }
+  void solve_rows_of_blocks() const {
+    const int64_t size = m.block_size;
     for (int64_t k = 0; k < m.rows; ++k) {
       const int64_t r = line(k);
       const Range entries = shape.diagonal ? Range{}
                             : shape.upper  ? this->template side<true>(r)
                                            : this->template side<false>(r);
-      const bool by_elements = !shape.whole && (!shape.unit || rows.has_diagonal(r));
-      const T* const own = by_elements ? values + int64_t{rows.at.data[r]} * size * size : nullptr;
-      for (int64_t i = 0; i < size; ++i)
-        solve_line(size, r, shape.upper ? size - 1 - i : i, entries, own);
+      const bool by_elements = !shape.whole && (!shape.unit || this->has_diagonal(r));
+      const T* const own = by_elements ? values + this->at(r) * size * size : nullptr;
+      const auto solve = [&](auto regs, int64_t j) {
+        constexpr int most = regs == 4 ? 2 : 4;
+        for (int64_t i = 0; i < size; i += most)
+          with_constant<1, most>(std::min<int64_t>(most, size - i), [&](auto lines) {
+            solve_lines<lines, regs>(r, i, j, entries, own);
+          });
+      };
+      for_strips([&](auto width, int64_t j) __attribute__((always_inline)) {
+        if (width < 4 || size < 3) return solve(width, j);
+        solve(Constant<2>{}, j), solve(Constant<2>{}, j + 2 * V::lanes);
+      });
       if (shape.whole && !shape.unit) divide_by_block(r);
     }
   }
 
-  // Line i of row r of blocks, with the elements of the diagonal block if it has any.
-  template <class Size>
-  [[gnu::always_inline]] void solve_line(Size size, int64_t r, int64_t i, Range entries,
-                                         const T* own) const {
+  // The next lines of row r of blocks after `done` ones, side by side: the sums of one by itself
+  // would wait for each other. `own` is the diagonal block if its elements count.
+  template <int lines, int regs>
+  [[gnu::noinline]] void solve_lines(int64_t r, int64_t done, int64_t j, Range entries,
+                                     const T* own) const {
+    const int64_t size = m.block_size;
     const int64_t down = m.col_major_blocks ? 1 : size, across = m.col_major_blocks ? size : 1;
-    const Int* const column = m.col_index.data;
-    const T d = own && !shape.unit ? element(own[i * (size + 1)]) : T{1};
-    for_strips([&](auto width, int64_t j) __attribute__((always_inline)) {
-      constexpr int regs = width;
-      V left[regs];
-      const T* const right = &b(r * size + i, j);
-      EACH(g, regs) left[g] = mul(splat<V>(alpha), load<V>(right + g * V::lanes));
-      const auto take = [&](const T* block, int64_t c, int64_t from, int64_t to)
-          __attribute__((always_inline)) {
-        for (int64_t k = from; k < to; ++k) {
-          const int64_t e = shape.upper ? from + to - 1 - k : k;
-          const V a = splat<V>(element(block[i * down + e * across]));
-          const T* const found = &x(c * size + e, j);
-          EACH(g, regs) left[g] = subtracted(left[g], a, load<V>(found + g * V::lanes));
-        }
-      };
-      for (int64_t k = entries.from; k < entries.to; ++k) {
-        const int64_t p = shape.upper ? entries.from + entries.to - 1 - k : k;
-        take(values + p * size * size, column[p] - m.index_base, 0, size);
+    const int64_t first = shape.upper ? size - 1 - done : done, step = shape.upper ? -1 : 1;
+    const auto load_row = [=](const auto& from, int64_t i, V(&to)[regs])
+        __attribute__((always_inline)) {
+      const T* const at = &from(r * size + i, j);
+      EACH(g, regs) to[g] = load<V>(at + g * V::lanes);
+    };
+    V left[lines][regs];
+    EACH(l, lines) {
+      load_row(b, first + l * step, left[l]);
+      EACH(g, regs) left[l][g] = mul(splat<V>(alpha), left[l][g]);
+    }
+    const auto take = [&](V(&left)[regs], T a, const V(&found)[regs])
+        __attribute__((always_inline)) {
+      EACH(g, regs) left[g] = subtracted(left[g], splat<V>(element(a)), found[g]);
+    };
+    for (int64_t k = entries.from; k < entries.to; ++k) {
+      const int64_t p = shape.upper ? entries.from + entries.to - 1 - k : k;
+      const T* const block = values + p * size * size + first * down;
+      const int64_t from = (int64_t{m.col_index.data[p]} - m.index_base - r) * size;
+      for (int64_t n = 0; n < size; ++n) {
+        const int64_t e = shape.upper ? size - 1 - n : n;
+        V found[regs];
+        load_row(x, from + e, found);
+        EACH(l, lines) take(left[l], block[l * step * down + e * across], found);
       }
-      if (own && !shape.diagonal) take(own, r, shape.upper ? i + 1 : 0, shape.upper ? size : i);
-      store_quotient(left, own && !shape.unit ? &d : nullptr, &x(r * size + i, j));
-    });
+    }
+    EACH(l, lines) {
+      const int64_t i = first + l * step;
+      for (int64_t n = 0; n < done + l && own && !shape.diagonal; ++n) {
+        const int64_t e = shape.upper ? size - 1 - n : n;
+        V found[regs];
+        load_row(x, e, found);
+        take(left[l], own[i * down + e * across], found);
+      }
+      const T d = own && !shape.unit ? element(own[i * (size + 1)]) : T{1};
+      store_quotient(left[l], own && !shape.unit ? &d : nullptr, &x(r * size + i, j));
+    }
   }
 
   void divide_by_block(int64_t r) const {
@@ -120,9 +173,8 @@ struct SolveColumns : System<T, Int> {
     const char trans = m.col_major_blocks != turned ? 'N' : 'T';
     int64_t info = 0;
     move([&](const T& a, T& to) { to = element(a); });
-    core::Lu<T>::solve(&trans, &n, &count,
-                       static_cast<const T*>(rows.diagonal.factors.data) + r * n * n, &n,
-                       rows.diagonal.pivots.data + r * n, block, &n, &info);
+    core::Lu<T>::solve(&trans, &n, &count, static_cast<const T*>(factors->factors.data) + r * n * n,
+                       &n, factors->pivots.data + r * n, block, &n, &info);
     move([&](T& to, const T& a) { to = element(a); });
   }
 
@@ -136,7 +188,7 @@ struct SolveColumns : System<T, Int> {
       const int64_t c = line(k);
       const auto [from, to] =
           shape.upper ? this->template side<false>(c) : this->template side<true>(c);
-      const T d = shape.unit ? T{1} : element(values[rows.at.data[c]]);
+      const T d = shape.unit ? T{1} : element(values[this->at(c)]);
       for_strips([&](auto width, int64_t j) __attribute__((always_inline)) {
         constexpr int regs = width;
         V found[regs];

@@ -7,6 +7,7 @@
 #include "core_api/lapack.hpp"
 #include "sparse/shared/convert.hpp"
 #include "sparse/shared/diagonal.hpp"
+#include "sparse/shared/gauss_seidel.hpp"
 #include "sparse/shared/sides.hpp"
 
 using namespace qel;
@@ -35,8 +36,14 @@ struct LuRows : Plan {
   // Elements that stand twice add up, in rows of their own.
   SparseStatus prepare_rows(const MatrixRecord<Int>& m) {
     rows = &m;
-    if (!at.data && !at.make(m.rows * sizeof(Int))) return no_memory;
     if (!m.col_index.data) return m.rows ? invalid_value : success;
+    const Diagonals<Int>* const d = diagonals_of(m);
+    if (!d) return no_memory;
+    if (d->in_order) {
+      at = Array<Int>(d->at.data);
+      return d->complete ? success : invalid_value;
+    }
+    if (!at.make(m.rows * sizeof(Int))) return no_memory;
     if (find_diagonal()) return success;
     own = reblocked<T>(m, 1, MatrixLayout::row_major);
     rows = own.get();
@@ -47,9 +54,7 @@ struct LuRows : Plan {
   bool find_diagonal() {
     const Crossings<Int> all = crossings(*rows);
     for (int64_t r = 0; r < rows->rows; ++r) {
-      const Crossing c = all[r];
-      const bool stored = c.diagonal == Crossing::stored;
-      const int64_t p = stored ? all.from(r) + c.left : all.find_only(r);
+      const int64_t p = all.find_only(r);
       if (p < 0) return false;
       at.data[r] = p;
     }
@@ -124,26 +129,34 @@ struct Smoother {
   const MatrixRecord<Int>& m = *a.matrix;
   const T* values = static_cast<const T*>(m.values.data);
 
-  // x := alpha * x, and a step. Either smoother's plan serves both.
+  // x := alpha * x, and a step. Rows in order need no plan; either smoother's serves both.
   SparseStatus lu(T alpha, const T* b, T* x) const {
+    if (const Diagonals<Int>* const d = in_order()) return lu_of_rows(m, d->at.data, alpha, b, x);
     const Plan* plan = a.plan({Task::lu_smoother, SparseOp::none, general});
     if (!plan) plan = a.plan({Task::symgs, SparseOp::none, general});
     const auto* rows = static_cast<const LuRows<T, Int>*>(plan);
-    Int few[256];  // small matrices need no memory
     LuRows<T, Int> made;
     if (!rows) {
-      if (m.rows <= std::ssize(few)) made.at = Array<Int>(few);
       if (const SparseStatus status = made.prepare(a); status != success) return status;
       rows = &made;
     }
-    if (a.format == SparseFormat::bsr) return lu_of_blocks(*rows, b, x);
-    if (!is_one(alpha))
-      for (int64_t i = 0; i < m.rows; ++i) x[i] = is_zero(alpha) ? T{} : mul(alpha, x[i]);
-    sweep(*rows->rows, rows->at.data, b, x);
-    return success;
+    return a.format == SparseFormat::bsr ? lu_of_blocks(*rows, b, x)
+                                         : lu_of_rows(*rows->rows, rows->at.data, alpha, b, x);
   }
 
+  // With one triangle of a symmetric matrix. Small ones need no memory.
   SparseStatus symgs(const SparseMatrixDescriptor& matrix, T alpha, const T* b, T* x, T* y) const {
+    if (const Diagonals<Int>* const d = in_order()) {
+      constexpr int64_t few = 64;
+      T some[few];
+      const core::Work<T> work(m.rows <= few ? 0 : m.rows, 64);
+      if (m.rows > few && !work.data) return no_memory;
+      const PlacedRows<T, Int> rows{values,         m.col_index.data, m.row_begin.data,
+                                    m.row_end.data, d->at.data,       m.index_base};
+      smooth(rows, matrix.fill == SparseFill::lower, m.rows, alpha, b, x, y,
+             m.rows <= few ? some : work.data);
+      return success;
+    }
     const auto call = [&](const auto& kernel, auto... result) {
       return SparseStatus(kernel(m.rows, m.index_base, values, m.row_begin.data, m.ends(),
                                  m.col_index.data, alpha, b, x, result..., &matrix));
@@ -153,14 +166,27 @@ struct Smoother {
 
   SparseStatus sor(bool unit, T omega, T alpha, const T* b, T* x) const {
     const Crossings<Int> rows = crossings(m);
-    for (int64_t r = 0; r < m.rows && !unit; ++r)
-      if (rows[r].diagonal != Crossing::stored && rows.find_last(r) < 0) return invalid_value;
+    const bool complete = unit || in_order();
+    for (int64_t r = 0; r < m.rows && !complete; ++r)
+      if (rows.find_last(r) < 0) return invalid_value;
     return SparseStatus(K::csr_seq_fw_sor_def(m.rows, nullptr, alpha, omega, unit, m.index_base,
                                               m.row_begin.data, m.ends(), m.col_index.data, values,
                                               x, b));
   }
 
  private:
+  // Null unless the rows are, each with its diagonal.
+  const Diagonals<Int>* in_order() const {
+    const Diagonals<Int>* const d = a.format == SparseFormat::csr ? diagonals_of(m) : nullptr;
+    return d && d->in_order && d->complete ? d : nullptr;
+  }
+  static SparseStatus lu_of_rows(const MatrixRecord<Int>& m, const Int* at, T alpha, const T* b,
+                                 T* x) {
+    if (!is_one(alpha))
+      for (int64_t i = 0; i < m.rows; ++i) x[i] = is_zero(alpha) ? T{} : mul(alpha, x[i]);
+    sweep(m, at, b, x);
+    return success;
+  }
   // Down and up. All that the loop needs has to fit into registers.
   [[gnu::flatten, gnu::noinline]] static void sweep(const MatrixRecord<Int>& m, const Int* at,
                                                     const T* b, T* x) {

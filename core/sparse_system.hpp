@@ -37,21 +37,8 @@ template <class Int>
 struct Rows : Plan {
   const MatrixRecord<Int>* matrix;
   std::unique_ptr<MatrixRecord<Int>> own;  // where the handle does not have them so
-  Array<Int> at;                           // the first entry of each row not left of the diagonal
-  bool complete;                           // every row has its diagonal
-  DiagBlockFactors diagonal;
-
-  bool has_diagonal(int64_t r) const {
-    const MatrixRecord<Int>& m = *matrix;
-    return at.data[r] < m.row_end.data[r] - m.index_base &&
-           m.col_index.data[at.data[r]] - m.index_base == r;
-  }
-  bool find_diagonal() {  // false when rows are not in order
-    if (!matrix->col_index.data) return false;
-    const Diagonals found = find_diagonals(matrix->rows, crossings(*matrix), at.data);
-    complete = found.complete;
-    return found.in_order;
-  }
+  const Diagonals<Int>* diagonals;         // of `matrix`
+  DiagBlockFactors factors;
 };
 
 // Ascending columns, where elements that stand twice are added up.
@@ -68,13 +55,13 @@ template <class T, class Int>
 bool prepare_blocks(Rows<Int>& rows, bool whole) {
   const MatrixRecord<Int>& m = *rows.matrix;
   const int64_t n = m.block_size, area = n * n;
-  DiagBlockFactors& d = rows.diagonal;
+  DiagBlockFactors& d = rows.factors;
   if (whole ? !d.factors.make(m.rows * area * sizeof(T)) ||
                   !d.pivots.make(m.rows * n * sizeof(int64_t))
             : !d.reciprocals.make(m.rows * n * sizeof(T)))
     return false;
   for (int64_t r = 0; r < m.rows; ++r) {
-    const T* const block = static_cast<const T*>(m.values.data) + rows.at.data[r] * area;
+    const T* const block = static_cast<const T*>(m.values.data) + rows.diagonals->at.data[r] * area;
     if (whole) {
       T* const factors = static_cast<T*>(d.factors.data) + r * area;
       int64_t info = 0;
@@ -88,24 +75,26 @@ bool prepare_blocks(Rows<Int>& rows, bool whole) {
   return true;
 }
 
-// The caller may bring `at`: with few rows memory would take longer to get than all the rest.
 template <class Int>
 SparseStatus prepare(const SparseMatrixHandle<Int>& a, const Shape& shape, Rows<Int>& rows) {
   using enum SparseStatus;
   if (!a.matrix->values.data && a.matrix->col_index.data) return not_supported;
-  const auto use = [&](std::unique_ptr<MatrixRecord<Int>> made) {
-    rows.own = std::move(made);
-    return rows.matrix = rows.own.get();
+  const auto use = [&](const MatrixRecord<Int>* matrix) {
+    rows.matrix = matrix;
+    rows.diagonals = matrix ? diagonals_of(*matrix) : nullptr;
+    return rows.diagonals != nullptr;
   };
-  rows.matrix = shape.diagonal || shape.by_columns ? a.matrix.get() : a.by_rows(shape.turned);
-  if (!rows.matrix && !use(compressed(*a.matrix, a.value_type, true))) return no_memory;
-  if (!rows.at.data && !rows.at.make(rows.matrix->rows * sizeof(Int))) return no_memory;
-  if (!rows.find_diagonal()) {
-    if (!use(in_order(*rows.matrix, a.value_type))) return no_memory;
-    rows.find_diagonal();
-  }
+  const auto use_own = [&](std::unique_ptr<MatrixRecord<Int>> made) {
+    rows.own = std::move(made);
+    return use(rows.own.get());
+  };
+  const MatrixRecord<Int>* const stored =
+      shape.diagonal || shape.by_columns ? a.matrix.get() : a.by_rows(shape.turned);
+  if (!(stored ? use(stored) : use_own(compressed(*a.matrix, a.value_type, true))) ||
+      (!rows.diagonals->in_order && !use_own(in_order(*rows.matrix, a.value_type))))
+    return no_memory;
   if (shape.unit) return success;
-  if (!rows.complete) return invalid_value;
+  if (!rows.diagonals->complete) return invalid_value;
   const bool prepared = !shape.blocks || with_type(a.value_type, [&]<class T>(T) {
     return prepare_blocks<T>(rows, shape.whole);
   });
@@ -115,19 +104,25 @@ SparseStatus prepare(const SparseMatrixHandle<Int>& a, const Shape& shape, Rows<
 // What a call solves with.
 template <class T, class Int>
 struct System {
-  const Rows<Int>& rows;
+  const MatrixRecord<Int>& m;
+  const Diagonals<Int>& diagonals;
+  const DiagBlockFactors* factors;  // of blocks
   Shape shape;
   bool conjugated;
   T alpha;
-  const MatrixRecord<Int>& m = *rows.matrix;
   const T* values = static_cast<const T*>(m.values.data);
 
+  // The position of the first entry of a row that is not left of the diagonal.
+  int64_t at(int64_t r) const { return diagonals.at.data[r]; }
+  bool has_diagonal(int64_t r) const {
+    return at(r) < int64_t{m.row_end.data[r]} - m.index_base &&
+           m.col_index.data[at(r)] - m.index_base == r;
+  }
   // The positions of a row's entries on one side of the diagonal.
   template <bool behind>
   Range side(int64_t r) const {
     const Int end = (behind ? m.row_end : m.row_begin).data[r];
-    return range_of<behind>(r, int64_t{end} - m.index_base, rows.at.data[r], m.col_index.data,
-                            m.index_base);
+    return range_of<behind>(r, int64_t{end} - m.index_base, at(r), m.col_index.data, m.index_base);
   }
 };
 

@@ -3,15 +3,16 @@
 #include <pthread.h>
 #include <sched.h>
 #include <unistd.h>
+#include <xmmintrin.h>
 
 #include <algorithm>
 #include <atomic>
+#include <exception>
 #include <memory>
 #include <mutex>
-#include <system_error>
+#include <new>
 #include <thread>
 #include <utility>
-#include <vector>
 
 #include "base/export.hpp"
 #include "core/control.hpp"
@@ -30,58 +31,87 @@ void call(const Task& task, int64_t i) {
   within_task = outer;
 }
 
+// The processors that the process may use, whatever the calling thread may. False when unknown.
+bool find_processors(cpu_set_t& own) { return !sched_getaffinity(getpid(), sizeof own, &own); }
+
+// A new thread is bound to where its caller is, but will serve others, too.
+void leave_caller() {
+  cpu_set_t all, own;
+  if (!find_processors(all) || sched_getaffinity(0, sizeof own, &own)) return;
+  CPU_OR(&all, &all, &own);
+  sched_setaffinity(0, sizeof all, &all);
+}
+
 // Sleeps until it is given a task, and takes it off when done.
 struct Worker {
   std::atomic<const Task*> task{nullptr};
   int64_t index = 0;
+  unsigned mode = 0;       // the caller's, for rounding and subnormals; then also what was raised
+  Worker* next = nullptr;  // of the same call, or of those without work
 
   void serve() {
+    leave_caller();
     for (;;) {
       task.wait(nullptr, std::memory_order_acquire);
+      _mm_setcsr(mode);
       call(*task.load(std::memory_order_acquire), index);
+      mode = _mm_getcsr();
       task.store(nullptr, std::memory_order_release);
       task.notify_one();
     }
   }
   void give(const Task& work, int64_t i) {
-    index = i;
+    index = i, mode = _mm_getcsr();
     task.store(&work, std::memory_order_release);
     task.notify_one();
   }
   void finish() {
     while (const Task* left = task.load(std::memory_order_acquire)) task.wait(left);
+    _mm_setcsr(_mm_getcsr() | (mode & _MM_EXCEPT_MASK));
   }
+};
+
+// Null when the system refuses another thread.
+Worker* make_worker() {
+  std::unique_ptr<Worker> worker(new (std::nothrow) Worker);
+  try {
+    if (worker) std::thread(&Worker::serve, worker.get()).detach();
+  } catch (const std::exception&) {
+    return nullptr;
+  }
+  return worker.release();
+}
+
+// Workers in a list, which needs no memory of its own.
+struct Team {
+  Worker* first = nullptr;
+
+  void add(Worker* worker) { worker->next = std::exchange(first, worker); }
+  Worker* remove() { return std::exchange(first, first->next); }
 };
 
 // Idle workers. Their number grows to what was once needed at a time; they live as long as the
 // process, so neither they nor the list are ever destroyed.
 struct Pool {
   std::mutex lock;
-  std::vector<Worker*> idle;
+  Team idle;
 
-  // Fewer than n when the system refuses more threads.
-  std::vector<Worker*> take(int64_t n) {
-    std::vector<Worker*> team;
+  // False with fewer than n when there are no more threads.
+  bool take(int64_t n, Team& team) {
     {
       const std::lock_guard hold(lock);
-      const auto first = idle.end() - std::min<int64_t>(n, idle.size());
-      team.assign(first, idle.end());
-      idle.erase(first, idle.end());
+      for (; n > 0 && idle.first; --n) team.add(idle.remove());
     }
-    while (static_cast<int64_t>(team.size()) < n) {
-      auto worker = std::make_unique<Worker>();
-      try {
-        std::thread(&Worker::serve, worker.get()).detach();
-      } catch (const std::system_error&) {
-        break;
-      }
-      team.push_back(worker.release());
-    }
-    return team;
+    for (; n > 0; --n)
+      if (Worker* const worker = make_worker())
+        team.add(worker);
+      else
+        return false;
+    return true;
   }
-  void put_back(const std::vector<Worker*>& team) {
+  void put_back(Team team) {
     const std::lock_guard hold(lock);
-    idle.insert(idle.end(), team.begin(), team.end());
+    while (team.first) idle.add(team.remove());
   }
 };
 Pool& pool = *new Pool;
@@ -93,11 +123,10 @@ void begin_anew() {
 }
 const int forks = pthread_atfork(nullptr, nullptr, begin_anew);
 
-// Those that the process may use, whatever the calling thread may.
 int32_t count_processors() {
   cpu_set_t own;
-  const bool known = !sched_getaffinity(getpid(), sizeof own, &own);
-  return std::max<int32_t>(1, known ? CPU_COUNT(&own) : std::thread::hardware_concurrency());
+  return std::max<int32_t>(
+      1, find_processors(own) ? CPU_COUNT(&own) : std::thread::hardware_concurrency());
 }
 
 }  // namespace
@@ -112,12 +141,13 @@ int64_t count() {
 
 bool run_together(int64_t n, const Task& task) {
   if (n <= 0) return true;
-  const std::vector<Worker*> team = pool.take(n - 1);
-  const bool complete = static_cast<int64_t>(team.size()) == n - 1;
+  Team team;
+  const bool complete = pool.take(n - 1, team);
   if (complete) {
-    for (int64_t i = 1; i < n; ++i) team[i - 1]->give(task, i);
+    int64_t i = 0;
+    for (Worker* worker = team.first; worker; worker = worker->next) worker->give(task, ++i);
     call(task, 0);
-    for (Worker* worker : team) worker->finish();
+    for (Worker* worker = team.first; worker; worker = worker->next) worker->finish();
   }
   pool.put_back(team);
   return complete;
@@ -125,7 +155,7 @@ bool run_together(int64_t n, const Task& task) {
 
 void run(int64_t n, const Task& task) {
   std::atomic<int64_t> next{0};
-  const Task share = [&](int64_t) {
+  const auto share = [&](int64_t) {
     for (int64_t i; (i = next.fetch_add(1, std::memory_order_relaxed)) < n;) task(i);
   };
   const int64_t team = within_task ? 1 : std::min(n, count());
@@ -153,7 +183,7 @@ QEL_EXPORT int32_t qel_serv_run_threads(int64_t n,
     int32_t none = 0;
     if (const int32_t status = worker(i, n, record)) failure.compare_exchange_strong(none, status);
   };
-  return qel::threads::run_together(n, std::cref(task)) ? failure.load() : -1;
+  return qel::threads::run_together(n, task) ? failure.load() : -1;
 }
 
 QEL_EXPORT void qel_conv_do_parallel(void (*worker)(int32_t i, int32_t n, void* record),

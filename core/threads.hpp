@@ -3,11 +3,23 @@
 // The threads of the core library.
 
 #include <cstdint>
-#include <functional>
 
 namespace qel::threads {
 
-using Task = std::function<void(int64_t)>;
+// Refers to what is called with a number: that has to live as long. Unlike std::function it never
+// needs memory.
+class Task {
+ public:
+  template <class Work>
+  Task(const Work& work)
+      : work_(&work),
+        call_([](const void* work, int64_t i) { (*static_cast<const Work*>(work))(i); }) {}
+  void operator()(int64_t i) const { call_(work_, i); }
+
+ private:
+  const void* work_;
+  void (*call_)(const void* work, int64_t i);
+};
 
 // How many threads one operation may use.
 int64_t count();

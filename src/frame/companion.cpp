@@ -12,15 +12,17 @@ namespace qel {
 namespace {
 
 // The folder of the link through which this library was loaded, and that of its file. Taken while
-// it is loaded, when a relative path to it still holds.
-const std::array<fs::path, 2> own_directories = [] {
+// it is loaded, when a relative path to it still holds; never destroyed, as callers may go on while
+// the process ends.
+using Directories = std::array<fs::path, 2>;
+const Directories& own_directories = *new Directories([] {
   static const char here = 0;
   Dl_info self;
   std::error_code none;
-  if (!dladdr(&here, &self)) return std::array<fs::path, 2>();
-  return std::array{fs::absolute(self.dli_fname, none).parent_path(),
-                    fs::canonical(self.dli_fname, none).parent_path()};
-}();
+  if (!dladdr(&here, &self)) return Directories();
+  return Directories{fs::absolute(self.dli_fname, none).parent_path(),
+                     fs::canonical(self.dli_fname, none).parent_path()};
+}());
 
 void* load_from(const char* sibling, std::string_view name) {
   for (const fs::path& directory : own_directories) {

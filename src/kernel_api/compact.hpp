@@ -9,7 +9,8 @@
 #include "kernel_api/function.hpp"
 
 // Layout 101 is row-major, 102 column-major; op 111 none, 112 transpose, 113 conjugate transpose;
-// triangle 121 upper, 122 lower; diagonal 131 as stored, 132 ones; side 141 left, 142 right.
+// triangle 121 upper, 122 lower; diagonal 131 as stored, 132 ones; side 141 left, 142 right. For
+// real elements 113 is 112. With any other operation or diagonal trsm only multiplies B by alpha.
 #define COMPACT(p, T)                                                                            \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##gepack_compact, int32_t layout, int64_t m,       \
                       int64_t n, const T* const* a, int64_t lda, qel::Real<T>* ap, int64_t ldap, \

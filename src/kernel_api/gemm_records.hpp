@@ -104,7 +104,7 @@ struct blk_info {
 static_assert(sizeof(blk_info) == 88 && offsetof(blk_info, m_r) == 24);
 
 // Block sizes and panels. Integer panels have descriptors of their own
-// (narrow/integer_records.hpp).
+// (integer_records.hpp).
 template <class Matrix>
 struct Bufs {
   enum Mode : uint32_t { a_only = 1, b_only = 2, both = 3, many_b = 4, many_a = 5 };

@@ -71,10 +71,11 @@ static_assert(offsetof(PdeParams, transforms) == 40 * 8 && offsetof(PdeParams, g
                       const T* bd_by, void** xhandle, PdeParams* params, T* reals,      \
                       int64_t* status)
 // `...` is x_steps where the x intervals have their own lengths.
-#define QEL_STEP_3D(name, T, ...)                                                       \
-  QEL_KERNEL_FUNCTION(void, name, T* f, const T* bd_ax, const T* bd_bx, const T* bd_ay, \
-                      const T* bd_by, const T* bd_az, const T* bd_bz, void** xhandle,   \
-                      void** yhandle, PdeParams* params, T* reals, ##__VA_ARGS__, int64_t* status)
+#define QEL_STEP_3D(name, T, ...)                                                             \
+  QEL_KERNEL_FUNCTION(void, name, T* f, const T* bd_ax, const T* bd_bx, const T* bd_ay,       \
+                      const T* bd_by, const T* bd_az, const T* bd_bz, void** xhandle,         \
+                      void** yhandle, PdeParams* params, T* reals __VA_OPT__(, ) __VA_ARGS__, \
+                      int64_t* status)
 #define QEL_STEP_SECTOR(R, name, T) \
   QEL_KERNEL_FUNCTION(R, name, T* f, void** handle, PdeParams* params, T* reals, int64_t* status)
 #define QEL_STEP_CIRCLES(R, name, T)                                                              \

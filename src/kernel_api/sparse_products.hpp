@@ -97,7 +97,7 @@ enum class SparseProductStage : uint32_t {
 // C := op(A) * op(B) in the format of A. Its rows are not sorted. Stages that finish take the
 // handle in `c`, the others put a new one there.
 #define QEL_SPARSE_SP2M(Int)                                                               \
-  [[maybe_unused]] qel::sparse::SparseOp op_a,                                             \
+  qel::sparse::SparseOp op_a [[maybe_unused]],                                             \
       [[maybe_unused]] const qel::sparse::SparseMatrixDescriptor *descriptor_a,            \
       qel::sparse::SparseMatrixHandle<Int>*a, [[maybe_unused]] qel::sparse::SparseOp op_b, \
       [[maybe_unused]] const qel::sparse::SparseMatrixDescriptor *descriptor_b,            \

@@ -154,7 +154,7 @@ void lu_small(T* a, int64_t lda, int64_t& info) {
   EACH(j, n) {
     const auto row = [&](int k) { return x[k][j / lanes][j % lanes]; };
     const T pivot = row(j);
-    const SmithDivisor<T> divisor(pivot, Tie::real);
+    const SmithDivisor<T> divisor(is_zero(pivot) ? T{1} : pivot, Tie::real);
     if (is_zero(pivot) && info == 0) info = j + 1;
 #pragma GCC unroll 4
     for (int p = j / lanes; p < parts; ++p) {

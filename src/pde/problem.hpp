@@ -315,6 +315,8 @@ bool Problem<T>::write_tables() {
 
 template <class T>
 bool Problem<T>::scale_right_side(T* f) {
+  const bool has_sines = params.tables[0].first || shape.circles;
+  if (shape.sphere && !has_sines) return fail(shape.codes.state, out_of_order);
   if (!(step[shape.solved] > 0)) return fail(shape.codes.no_step);
   if (shape.sphere && step[0] == 0) return fail(shape.codes.no_scaling, no_table);
   const T square = scale() * scale();

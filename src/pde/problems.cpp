@@ -131,12 +131,12 @@ using namespace qel::pde;
   }
 QEL_FOR_SD(PLANE)
 
-#define COMMIT_3D(shape, name, T, x_steps, ...)                                              \
-  QEL_EXPORT void name(T* f, const T* bd_ax, const T* bd_bx, const T* bd_ay, const T* bd_by, \
-                       const T* bd_az, const T* bd_bz, void** xhandle, void** yhandle,       \
-                       PdeParams* params, T* reals, ##__VA_ARGS__, int64_t* status) {        \
-    Problem<T>{shape, *params, reals, status}.commit(                                        \
-        f, {bd_ax, bd_bx, bd_ay, bd_by, bd_az, bd_bz}, {xhandle, yhandle}, x_steps);         \
+#define COMMIT_3D(shape, name, T, x_steps, ...)                                                   \
+  QEL_EXPORT void name(T* f, const T* bd_ax, const T* bd_bx, const T* bd_ay, const T* bd_by,      \
+                       const T* bd_az, const T* bd_bz, void** xhandle, void** yhandle,            \
+                       PdeParams* params, T* reals __VA_OPT__(, ) __VA_ARGS__, int64_t* status) { \
+    Problem<T>{shape, *params, reals, status}.commit(                                             \
+        f, {bd_ax, bd_bx, bd_ay, bd_by, bd_az, bd_bz}, {xhandle, yhandle}, x_steps);              \
   }
 #define SOLVE_3D(shape, name, T)                                                             \
   QEL_EXPORT void name(T* f, const T* bd_ax, const T* bd_bx, const T* bd_ay, const T* bd_by, \

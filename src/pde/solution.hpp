@@ -54,6 +54,7 @@ class Solution {
 
     run_steps();
     close_circles();
+    if (shape.sphere) close_latitudes();
     return solved_all_ ? 0 : shape.codes.system_stage;
   }
 
@@ -186,7 +187,7 @@ class Solution {
   void make_sphere_rows(double scale) {
     const T* const sine = p_.table(1);
     const double q = is_singular() ? 0 : p_.q;
-    for (int64_t k = solved_.begin; k < solved_.end; ++k)
+    for (int64_t k = 1; k < solved_.n; ++k)
       system_.rows[k - solved_.begin] = {T(link(k)), 1 / sine[k], T(q * sine[k]), T(scale),
                                          sine[k]};
     if (solved_.begin > 0) return;
@@ -217,6 +218,16 @@ class Solution {
       const int64_t n = axes_[d].n, back = n * step;
       if (axes_[d].is_periodic() && size_[d] > n)
         p_.for_side(f_, d, n, [=](T& x, auto...) { x = (&x)[-back]; });
+    }
+  }
+
+  // The first and the last one have one value: that of a pole, or 0. Their neighbours may have left
+  // last digits there.
+  void close_latitudes() {
+    const Axis& a = axes_[1];
+    for (const int64_t j : {int64_t{0}, a.n}) {
+      T* const row = f_ + j * size_[0];
+      std::fill_n(row, size_[0], a.low == dirichlet ? 0 : *row);
     }
   }
 

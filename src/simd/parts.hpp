@@ -41,4 +41,23 @@ inline void store_parts(T* x, Parts<V> parts) {
   }
 }
 
+// The parts of two neighbouring registers of elements, in the order that takes one shuffle each.
+template <Complex T, int N>
+inline Parts<Vec<Real<T>>> split_pair(Vec<T, N> a, Vec<T, N> b) {
+  typedef detail::IntOf<T> Index __attribute__((vector_size(sizeof a)));
+  Index re;  // no element leaves its half of a register
+  for (int i = 0; i < 2 * N; ++i) re[i] = i % N / (N / 2) * 2 * N + i / N * N + i % (N / 2) * 2;
+  return {{__builtin_shuffle(a.v, b.v, re)}, {__builtin_shuffle(a.v, b.v, re + 1)}};
+}
+// The way back: writes both registers.
+template <Complex T, class V>
+inline void store_pair(T* x, Parts<V> parts) {
+  constexpr int n = V::lanes, half = n / 2;
+  typedef detail::IntOf<T> Index __attribute__((vector_size(sizeof(V))));
+  Index first;
+  for (int i = 0; i < n; ++i) first[i] = i % 2 * n + i / half * half + i % half / 2;
+  store(&x->re, V{__builtin_shuffle(parts.re.v, parts.im.v, first)});
+  store(&x->re + n, V{__builtin_shuffle(parts.re.v, parts.im.v, first + half / 2)});
+}
+
 }  // namespace qel

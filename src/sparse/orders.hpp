@@ -7,15 +7,6 @@
 
 namespace qel::sparse {
 
-// By fused steps alone, two for each part. Real products are fused.
-template <class V>
-inline V add_fused(V sum, V a, V b) {
-  if constexpr (requires { real_parts(a); })
-    return fma(imaginary_parts(b), swap_parts(conj(a)), fma(real_parts(b), a, sum));
-  else
-    return fma(a, b, sum);
-}
-
 // The real part of `lead` by a fused step, then the products with its imaginary part, rounded.
 template <class V>
 inline V add_half_fused(V sum, V lead, V other) {
@@ -24,22 +15,6 @@ inline V add_half_fused(V sum, V lead, V other) {
                            multiply_parts(imaginary_parts(lead), swap_parts(other)));
   else
     return fma(lead, other, sum);
-}
-
-// A product whose parts join a sum one after the other: fused, or each of them rounded first.
-template <class V>
-struct Joining {
-  V lead, other;
-};
-template <bool fused, class V>
-[[gnu::always_inline]] inline V add_term(V sum, Joining<V> f) {
-  if constexpr (fused)
-    return add_fused(sum, f.other, f.lead);
-  else if constexpr (requires { real_parts(sum); })
-    return add_alternately(sum + multiply_parts(real_parts(f.lead), f.other),
-                           multiply_parts(imaginary_parts(f.lead), swap_parts(f.other)));
-  else
-    return sum + f.lead * f.other;
 }
 
 // Groups of four or eight that are added up by themselves; the rest from its end.

@@ -7,8 +7,7 @@
 namespace qel::sparse {
 
 template <class T>
-concept SinglePrecision = std::same_as < Real<T>,
-float > ;
+concept SinglePrecision = sizeof(Real<T>) == sizeof(float);
 
 // Single precision widened, double precision as it is.
 template <class T>

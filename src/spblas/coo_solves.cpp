@@ -147,6 +147,7 @@ template <int count, class Rows, class X>
       EACH(g, 4) add(std::true_type{}, sums[g]);
     EACH(p, count) sums[0][p] = ((sums[0][p] + sums[1][p]) + sums[2][p]) + sums[3][p];
     for (; left > 0; --left) add(std::false_type{}, sums[0]);
+    if (t.unit) row.diagonal = {1};
     const Divisor divided{t.conjugated ? conj(row.diagonal) : row.diagonal};
     EACH(p, count) {
       auto* const target = x.at(r + t.base, p);

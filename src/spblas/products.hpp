@@ -215,8 +215,10 @@ template <bool conjugated, int count, class T, class Int>
 [[gnu::noinline]] void gather_rows(Range rows, const Csr<T, Int>& a, T alpha,
                                    SeparateColumns<const T> x, SeparateColumns<T> y, T beta) {
   const bool overwrite = is_zero(beta);
+  const FetchPages fetch(a, rows.begin, rows.end);
   for (int64_t r = rows.begin; r < rows.end; ++r) {
     const Row<T, Int> row = a[r];
+    if constexpr (count == 1) fetch(row);  // others find the rows of a block in the caches
     T sums[count] = {};
     lane_sums<general_sum<T, Int>(conjugated)>(row.count, sums, [&]<class V>(int64_t i, int p) {
       const V value = load<V>(row.value + i), other = gather<V>(x.at(0, p), row.column + i);

@@ -12,14 +12,50 @@
 
 namespace qel::spblas {
 
-// Fetches what a loop that is at entry i comes to soon, in this row or behind it. The processor
-// does so too: plain passes over rows are faster without.
-// Inline always: the compiler drops calls that do nothing but prefetch.
-template <class T, class Int>
-[[gnu::always_inline]] inline void fetch_ahead(const Row<T, Int>& row, int64_t i) {
-  constexpr int64_t ahead = 512;
-  __builtin_prefetch(reinterpret_cast<const char*>(row.value + i) + ahead);
-  __builtin_prefetch(reinterpret_cast<const char*>(row.column + i) + ahead);
+// What a pass over the rows first to last asks for at each row: the lines that come a page and a
+// half later, or earlier where it goes backward. The processor fetches by itself, but not beyond a
+// page. A matrix in the caches needs nothing.
+class FetchPages {
+  static constexpr int64_t line = 64, caches = 1 << 21;
+  int64_t distance;
+  int lines = 0;  // of values, for each row
+
+ public:
+  template <class T, class Int>
+  FetchPages(const Csr<T, Int>& a, int64_t first, int64_t last, bool backward = false)
+      : distance(backward ? -6144 : 6144) {
+    if (last <= first) return;
+    const int64_t entries = int64_t{a.end[last - 1]} - a.begin[first];
+    if (entries * int64_t(sizeof(T) + sizeof(Int)) > caches)
+      lines = !backward && entries * int64_t(sizeof(T)) > line * (last - first) ? 3 : 1;
+  }
+  bool needed() const { return lines > 0; }
+  template <class T, class Int>
+  [[gnu::always_inline]] void operator()(const Row<T, Int>& row) const {
+    if (lines == 0) return;
+    const auto value = reinterpret_cast<const char*>(row.value) + distance,
+               column = reinterpret_cast<const char*>(row.column) + distance;
+    __builtin_prefetch(value);
+    __builtin_prefetch(column);
+    if (lines == 1) return;
+    __builtin_prefetch(value + line);
+    __builtin_prefetch(value + 2 * line);
+    __builtin_prefetch(column + line);
+  }
+};
+struct FetchNothing {
+  template <class T, class Int>
+  void operator()(const Row<T, Int>&) const {}
+};
+// pass(fetch): loops over short rows in the caches are faster where nothing is tested.
+template <class T, class Int, class Pass>
+inline void with_fetch(const Csr<T, Int>& a, int64_t first, int64_t last, bool backward,
+                       const Pass& pass) {
+  const FetchPages fetch(a, first, last, backward);
+  if (fetch.needed())
+    pass(fetch);
+  else
+    pass(FetchNothing{});
 }
 
 // Calls take(i) for the entries of a row in turn.

@@ -192,8 +192,8 @@ inline Half<T, Int> half(Row<T, Int> row, Int own, bool upper) {
 // holds what was just solved, which stays in a register: from memory it would come later.
 
 // Entries join the sum in turn up to the diagonal.
-template <bool conjugated, class T, class Int, class Panel>
-[[gnu::noinline]] void solve_lower(Csr<T, Int> a, TriangleRule t, Panel x) {
+template <bool conjugated, class T, class Int, class Panel, class Fetch>
+[[gnu::noinline]] void solve_lower(Csr<T, Int> a, TriangleRule t, Panel x, Fetch fetch) {
   using Part = typename Panel::Part;
   constexpr bool value_leads = std::same_as<Real<T>, float> || !conjugated;
   const T* const value = a.value - *a.origin;
@@ -203,6 +203,7 @@ template <bool conjugated, class T, class Int, class Panel>
     const Int own = r + t.base;
     const int64_t end = a.end[r];
     int64_t i = a.begin[r];
+    fetch(Row<T, Int>{value + i, columns + i, end - i});
     Part sum{};
     const auto add = [&](Part other) {
       const Part factor = splat<Part>(conjugated ? conj(value[i]) : value[i]);
@@ -227,13 +228,16 @@ template <bool conjugated, class T, class Int, class Panel>
 }
 
 // Short sums begin with the last entry, long ones go in lanes.
-template <SumPlan order, bool conjugated, class T, class Int, class Panel>
-[[gnu::noinline]] void solve_upper(Csr<T, Int> a, TriangleRule t, Panel x) {
+template <SumPlan order, bool conjugated, class T, class Int, class Panel, class Fetch>
+[[gnu::noinline, gnu::flatten]] void solve_upper(Csr<T, Int> a, TriangleRule t, Panel x,
+                                                 Fetch fetch) {
   using Part = typename Panel::Part;
   Part solved{};
   for (int64_t r = t.m - 1; r >= 0; --r) {
     const Int own = r + t.base;
-    const auto [beside, diagonal] = half(a[r], own, true);
+    const Row<T, Int> row = a[r];
+    fetch(row);
+    const auto [beside, diagonal] = half(row, own, true);
     Part sum{};
     if (beside.count >= lanes_from<T>(Columns::one, order)) {
       sum = splat<Part>(row_sum<order, conjugated>(beside, x.at(0, 0)));
@@ -342,15 +346,18 @@ template <bool fours, int count, class T, class Int, class Panel>
 //
 // One real vector: where the row that comes next is among them, what is left of it stays in a
 // register.
-template <bool upper, class T, class Int>
-[[gnu::noinline]] void solve_vector_by_columns(Range rows, Csr<T, Int> a, TriangleRule t, T* x) {
+template <bool upper, class T, class Int, class Fetch>
+[[gnu::noinline]] void solve_vector_by_columns(Range rows, Csr<T, Int> a, TriangleRule t, T* x,
+                                               Fetch fetch) {
   constexpr int step = upper ? 1 : -1;
   T next{};
   bool known = false;
   for (int64_t k = rows.begin; k < rows.end; ++k) {
     const int64_t r = upper ? k : t.m - 1 - k;
     const Int own = r + t.base;
-    const auto [beside, diagonal] = half(a[r], own, upper);
+    const Row<T, Int> row = a[r];
+    fetch(row);
+    const auto [beside, diagonal] = half(row, own, upper);
     T solved = known ? next : x[own];
     if (!t.unit) solved /= diagonal;
     x[own] = solved;
@@ -374,12 +381,17 @@ template <int count, class T, class Int, class Panel>
                                         Panel x) {
   using Part = typename Panel::Part;
   if constexpr (count == 1 && std::same_as<Panel, SeparateColumns<T>> && !Complex<T>)
-    return t.upper ? solve_vector_by_columns<true>(rows, a, t, x.first)
-                   : solve_vector_by_columns<false>(rows, a, t, x.first);
+    return with_fetch(a, 0, t.m, !t.upper, [&](auto fetch) {
+      t.upper ? solve_vector_by_columns<true>(rows, a, t, x.first, fetch)
+              : solve_vector_by_columns<false>(rows, a, t, x.first, fetch);
+    });
+  const FetchPages fetch(a, 0, t.m, !t.upper);
   for (int64_t k = rows.begin; k < rows.end; ++k) {
     const int64_t r = t.upper ? k : t.m - 1 - k;
     const Int own = r + t.base;
-    auto [beside, stored] = half(a[r], own, t.upper);
+    const Row<T, Int> row = a[r];
+    if constexpr (count == 1) fetch(row);
+    auto [beside, stored] = half(row, own, t.upper);
     const T diagonal = t.conjugated ? conj(stored) : stored;
     Part factor[count];
     EACH(p, count) {

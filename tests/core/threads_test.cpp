@@ -3,7 +3,18 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <barrier>
+
+#ifndef __SANITIZE_ADDRESS__  // which has its own
+static thread_local bool refuses_memory = false;
+[[gnu::noinline]] void* operator new(size_t bytes) {
+  void* const block = refuses_memory ? nullptr : std::malloc(bytes);
+  return block ? block : throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
+[[gnu::noinline]] void operator delete(void* block, size_t) noexcept { std::free(block); }
+#endif
 
 namespace qel::test {
 namespace {
@@ -36,6 +47,60 @@ TEST(Threads, run_together_wherever_they_are_called) {
        [&](int64_t) { team(3, [&](int64_t) { threads::run(5, [&](int64_t) { ++passed; }); }); });
   EXPECT_EQ(passed, 11 * 3 * 5);
 }
+
+TEST(Threads, go_where_the_process_may_whoever_calls_first) {
+  cpu_set_t all;
+  sched_getaffinity(getpid(), sizeof all, &all);
+  std::thread([] {
+    cpu_set_t one;
+    CPU_ZERO(&one);
+    CPU_SET(sched_getcpu(), &one);
+    sched_setaffinity(0, sizeof one, &one);
+    EXPECT_TRUE(threads::run_together(50, [](int64_t) {}));
+  }).join();
+  std::atomic<int> bound{0};
+  EXPECT_TRUE(threads::run_together(50, [&](int64_t) {
+    cpu_set_t own;
+    sched_getaffinity(0, sizeof own, &own);
+    bound += !CPU_EQUAL(&own, &all);
+  }));
+  EXPECT_EQ(bound, 0);
+}
+
+// Whether halves of the smallest number are flushed to zero is the caller's choice, and all hear of
+// an exception.
+TEST(Threads, compute_as_their_caller_does) {
+  const auto compute = [](unsigned mode) {
+    _mm_setcsr(mode);
+    std::atomic<int> zeros{0};
+    EXPECT_TRUE(threads::run_together(20, [&](int64_t i) {
+      volatile double x = std::numeric_limits<double>::min(), zero = 0;
+      x = x / 2;
+      zeros += x == 0;
+      if (i == 13) x = zero / zero;
+    }));
+    EXPECT_TRUE(_mm_getcsr() & _MM_EXCEPT_INVALID);
+    return zeros.load();
+  };
+  const unsigned usual = _mm_getcsr() & ~(_MM_EXCEPT_MASK | _MM_FLUSH_ZERO_MASK);
+  std::thread([&] { EXPECT_EQ(compute(usual | _MM_FLUSH_ZERO_ON), 20); }).join();
+  EXPECT_EQ(compute(usual), 0);
+}
+
+#ifndef __SANITIZE_ADDRESS__
+TEST(Threads, need_no_memory_but_for_new_ones) {
+  qel_core_set_threads(1000);
+  std::atomic<int> calls{0};
+  const auto task = [&, more_than_two_pointers = std::array<int64_t, 4>()](int64_t) { ++calls; };
+  refuses_memory = true;
+  threads::run(1000, task);
+  const bool together = threads::run_together(1000, task);
+  refuses_memory = false;
+  EXPECT_FALSE(together);
+  EXPECT_EQ(calls, 1000);
+  qel_core_set_threads(0);
+}
+#endif
 
 }  // namespace
 }  // namespace qel::test

@@ -71,6 +71,21 @@ TEST(Installed, DISABLED_kernel_and_core_library_share_one_state) {
   fs::current_path(root);
 }
 
+// A caller may compute for the first time when what came later is already destroyed.
+TEST(Binding, works_while_the_process_ends) {
+  static void* library;
+  const auto work = [] {
+    reinterpret_cast<void (*)(int64_t)>(dlsym(library, "qel__blas_incr_number_jits"))(0);
+  };
+  const auto end = [=] {
+    std::atexit(work);
+    library = dlopen((built / "libqel_avx2.so.2").c_str(), RTLD_NOW);
+    std::exit(0);
+  };
+  ASSERT_EQ(dlopen((built / "libqel_avx2.so.2").c_str(), RTLD_NOW | RTLD_NOLOAD), nullptr);
+  EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
+}
+
 // The threads of the core library go on when everybody has closed it. What a library lacks shows
 // when it is loaded, not in the middle of a call, and nobody can change where its calls lead.
 TEST(Binding, is_complete_and_lasts) {

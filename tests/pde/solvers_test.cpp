@@ -1,6 +1,7 @@
 // Poisson and Helmholtz problems with known solutions, and what happens to bad calls.
 
 #include <array>
+#include <cfenv>
 #include <cmath>
 #include <numbers>
 #include <string>
@@ -430,6 +431,27 @@ TEST(Poisson, ASmallQOnAFineSphereIsNoZero) {
   sphere.each([](double x, auto...) { ASSERT_NEAR(x, 1, 1e-6); });
 }
 
+// Whatever their neighbours are. The sine of a pole divides nothing.
+TEST(Poisson, TheLastLatitudesHaveOneValue) {
+  Random random;
+  for (const bool sector : {false, true})
+    for (const bool poles : {false, true}) {
+      if (sector && poles) continue;
+      Sphere<float> sphere{sector, poles ? 0 : .5, poles ? std::numbers::pi : 2, 18, 7, 1};
+      sphere.init();
+      sphere.f.fill([&](auto) { return 1000 * random.value<float>(); });
+      std::feclearexcept(FE_ALL_EXCEPT);
+      EXPECT_EQ(sphere.commit(), 0);
+      EXPECT_EQ(sphere.solve(), 0);
+      EXPECT_FALSE(std::fetestexcept(FE_DIVBYZERO | FE_INVALID));
+      for (const int j : {0, 7})
+        for (int i = 0; i <= 18; ++i) {
+          const float x = sphere.f[i + 19 * j];
+          EXPECT_EQ(x, poles ? sphere.f[19 * j] : 0) << sector << poles << i;
+        }
+    }
+}
+
 // ---- calls that go wrong, and calls again ----
 
 // The call has to end with this status and print the message of this code.
@@ -511,6 +533,12 @@ TEST(Poisson, SpheresRefuseWhatTheyCannotSolve) {
   s.init(), s.params.n[0] = 6, s.params.state = 999;
   EXPECT_EQ(s.commit(), 0);
   expect_failure(s, "no set-up", -10000, 10012, [&] { return s.solve(); });
+
+  // Without a set-up there are no sines to scale by.
+  Sphere<double> part{true, .5, 2, 8, 8, 1};
+  std::memset(&part.params, 0x5a, sizeof part.params);
+  part.init(), part.params.state = 9;
+  expect_failure(part, "scaling alone", -10000, 10012, [&] { return part.commit(); });
 
   s.init(), s.params.n[0] = 6;
   s.each([](double& x, auto...) { x = 1; });

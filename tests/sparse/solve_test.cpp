@@ -538,6 +538,35 @@ TYPED_TEST(SparseSolveDriver, solves_with_every_format_with_and_without_a_plan) 
     }
 }
 
+// To the last bit, whether most rows wait for the one before or not.
+TYPED_TEST(SparseSolveDriver, solves_as_row_by_row) {
+  using T = typename TestFixture::T;
+  using Int = typename TestFixture::Int;
+  for (int bits = 0; bits < 8; ++bits) {
+    const bool upper = bits & 1, unit = bits & 2, apart = bits & 4;
+    typename TestFixture::System a({1, 1, upper, unit, false, false, false, true}, 90, 30,
+                                   this->random);
+    for (int64_t r = 0; r < a.rows() && apart;
+         ++r) {  // the entry beside the diagonal goes far away
+      const int64_t beside = a.at[r] + (upper ? 1 : -1), far = upper ? a.rows() : 1;
+      if (a.begin[r] <= beside + 1 && beside + 1 < a.begin[r + 1]) a.column[beside] = far;
+    }
+    const typename TestFixture::Handle h(std::move(a), SparseFormat::csr, false);
+    const SparseMatrixDescriptor d = h.descriptor(false);
+    const T alpha = this->random.template value<T>();
+    const Array<T> b(h.length(), this->random);
+    Array<T> x(h.length()), want = x;
+    EXPECT_EQ(TestFixture::Call::trsv(SparseOp::none, &d, h.handle, alpha, b.data(), x.data()),
+              success);
+    const auto solve = this->template kernel<int32_t(QEL_SPARSE_SV_ROW(T, Int))>(
+        upper ? "csr_ntu_sv_ker" : "csr_ntl_sv_ker");
+    for (int64_t k = 0; k < h.length(); ++k)
+      solve(unit, k, alpha, h.a.values.data(), h.a.column.data(), h.a.ends(), h.a.order.data(),
+            h.a.at.data(), b.data(), want.data(), h.a.base);
+    EXPECT_TRUE(x == want) << h.a.name() << (apart ? " apart" : "");
+  }
+}
+
 // x changes only when all memory is there, and a plan is not missed.
 TYPED_TEST(SparseSolveDriver, does_without_memory_what_it_can) {
   using T = typename TestFixture::T;

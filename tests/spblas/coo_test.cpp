@@ -2,6 +2,7 @@
 // and against plain loops in the stated order of roundings.
 
 #include <array>
+#include <cfenv>
 
 #include "kernel_api/spblas.hpp"
 #include "tests/spblas/dense.hpp"
@@ -300,8 +301,10 @@ TYPED_TEST(CooKernels, solve_with_the_matrix_the_name_describes) {
           const int64_t n = std::max(columns, 1);
           const auto entries = some_triangle<T>(solve, m, random);
           Dense<T> right(m, n, base == 1 || columns == 0, random), x = right, without = right;
+          std::feclearexcept(FE_ALL_EXCEPT);
           if (columns > 1) solve(Int{1}, Int(columns / 2), entries, x);
           solve(Int(columns / 2 + 1), Int(columns), entries, x);
+          ASSERT_FALSE(std::fetestexcept(FE_DIVBYZERO | FE_INVALID)) << letter<T> << letters;
           std::vector<Sum<T>> back(m * n);
           const auto add = [&](int64_t i, int64_t l, T value) {
             for (int64_t j = 0; j < n; ++j) back[i * n + j].add(wide(value) * wide(x(l, j)));

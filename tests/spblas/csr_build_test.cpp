@@ -31,17 +31,24 @@ struct Operand {
   Array<Int> i, j;
   Array<T> a;
   Dense<T> dense;
-  Operand(int64_t m, int64_t n, Random& random, bool outside = false) : i(m + 1), dense(m) {
+  Operand(int64_t m, int64_t n, Random& random, bool outside = false)
+      : Operand(m, n, random, [&](int64_t r) {
+          std::vector<Int> columns(n ? r * 5 % 7 : 0);
+          for (Int& c : columns) c = random.integer(outside ? 0 : 1, outside ? n + 1 : n);
+          return columns;
+        }) {}
+  // Row r, counted from 0, has the columns that row(r) gives.
+  template <std::invocable<int64_t> Columns>
+  Operand(int64_t m, int64_t n, Random& random, const Columns& row) : i(m + 1), dense(m) {
     std::vector<Int> columns;
     std::vector<T> values;
     i[0] = 1;
     for (int64_t r = 0; r < m; ++r) {
       dense[r].resize(n);
-      for (int64_t k = n ? r * 5 % 7 : 0; k > 0; --k) {
-        columns.push_back(random.integer(outside ? 0 : 1, outside ? n + 1 : n));
+      for (const Int c : row(r)) {
+        columns.push_back(c);
         values.push_back(small<T>(random));
-        if (const Int c = columns.back(); 1 <= c && c <= n)
-          dense[r][c - 1] = dense[r][c - 1] + values.back();
+        if (1 <= c && c <= n) dense[r][c - 1] = dense[r][c - 1] + values.back();
       }
       i[r + 1] = columns.size() + 1;
     }
@@ -133,21 +140,31 @@ struct Shape {
   Int m, k, n;
 };
 
+template <class T, class Int>
+Building<T, Int> product_of(const Operand<T, Int>& a, const Operand<T, Int>& b, Int n) {
+  return {"mcsr_notr",
+          product(a.dense, b.dense, n),
+          true,
+          false,
+          2,
+          [&a, &b, n](Int request, T* c, Int* jc, Int* ic, const Int* nzmax) {
+            const Int one = 1, zero = 0, m = a.dense.size();
+            Int info = 99;
+            kernel<T, Int, void(QEL_MCSR_NOTR(T, Int))>("mcsr_notr")(
+                &one, &m, &n, &request, nullptr, a.a.data(), a.j.data(), a.i.data(), b.a.data(),
+                b.j.data(), b.i.data(), c, jc, ic, nzmax, request ? nullptr : &zero, nullptr,
+                &info);
+            return info;
+          }};
+}
+
 // The five routines with a sparse result, on an m by k matrix A.
 template <class T, class Int, class Check>
 void for_all_routines(Int m, Int k, Int n, Int flag, Int sort, Check check) {
   Random random(m + 10 * k + 100 * n);
   const Operand<T, Int> a(m, k, random), b(k, n, random);
-  const Int one = 1, zero = 0, block = 3;
-  check(Building<T, Int>{"mcsr_notr", product(a.dense, b.dense, n), true, false, 2,
-                         [&](Int request, T* c, Int* jc, Int* ic, const Int* nzmax) {
-                           Int info = 99;
-                           kernel<T, Int, void(QEL_MCSR_NOTR(T, Int))>("mcsr_notr")(
-                               &one, &m, &n, &request, nullptr, a.a.data(), a.j.data(), a.i.data(),
-                               b.a.data(), b.j.data(), b.i.data(), c, jc, ic, nzmax,
-                               request ? nullptr : &zero, nullptr, &info);
-                           return info;
-                         }});
+  const Int one = 1, block = 3;
+  check(product_of(a, b, n));
   const Operand<T, Int> left(m, k, random, true), right(m, n, random);
   check(Building<T, Int>{
       "multcsr_trom", product(transposed(left.dense, k, flag == 1), right.dense, n), false,
@@ -203,6 +220,33 @@ TYPED_TEST(CsrBuild, agrees_with_dense_matrices_in_every_pass) {
         for (Int sort : {3, 4})
           for_all_routines<T, Int>(m, k, n, flag, sort,
                                    [](const auto& building) { expect_all_passes(building); });
+  });
+}
+
+// Rows whose columns are those of the row before, there or one further; in between others, and rows
+// with more terms than a product remembers.
+TYPED_TEST(CsrBuild, multiplies_rows_that_repeat_their_columns) {
+  using Int = TypeParam;
+  for_all_precisions([]<class T>(T) {
+    constexpr Int n = 40, m = 90;
+    Random random;
+    const auto neighbours = [](int64_t r) {
+      const Int c = r < 30 ? r + 1 : r < 34 ? 31 : n - r % 9;
+      std::vector<Int> columns{c};
+      if (c > 1) columns.insert(columns.begin(), c - 1);
+      if (c < n) columns.push_back(c + 1);
+      if (r % 8 != 5) columns.push_back(c);
+      return columns;
+    };
+    const Operand<T, Int> a(m, n, random, neighbours), b(n, n, random, neighbours),
+        full(n, n, random, [](int64_t) {
+          std::vector<Int> columns(70);
+          for (Int i = 0; i < 70; ++i) columns[i] = i % n + 1;
+          return columns;
+        });
+    expect_all_passes(product_of(a, b, n));
+    expect_all_passes(product_of(a, full, n));
+    expect_all_passes(product_of(full, full, n));
   });
 }
 

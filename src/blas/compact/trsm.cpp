@@ -181,13 +181,17 @@ void solve(const Options& options, int64_t n, const Systems<E>& systems, T alpha
 }
 
 template <class E>
-void clear(int64_t groups, int64_t m, int64_t n, View<E> b) {
+void scale(int64_t groups, int64_t m, int64_t n, const View<E>& b, const Multiple<E>& alpha) {
   for (int64_t group = 0; group < groups; ++group)
     for (int64_t j = 0; j < n; ++j)
-      for (int64_t i = 0; i < m; ++i) b.set(i, j, E{}, group);
+      for (int64_t i = 0; i < m; ++i) {
+        E t[1][1];
+        alpha(t, b.from(i, j).from_group(group));
+        b.set(i, j, t[0][0], group);
+      }
 }
 
-// An operation or a diagonal of any other code asks for nothing, but for zeros.
+// An operation or a diagonal of any other code asks for no solve: B is scaled, and that is all.
 template <class T>
 void solve_batch(int32_t layout, int32_t side, int32_t uplo, int32_t transa, int32_t diag,
                  int64_t m, int64_t n, T alpha, const Real<T>* a, int64_t lda, Real<T>* b,
@@ -195,8 +199,8 @@ void solve_batch(int32_t layout, int32_t side, int32_t uplo, int32_t transa, int
   if (layout == row_major) std::swap(m, n);
   const auto op = decode_op(transa);
   const auto diagonal = decode_diag(diag);
-  const bool overwrite = is_zero(alpha), known = op && diagonal;
-  if (m < 1 || n < 1 || (!known && !overwrite)) return;
+  const bool only_scaled = is_zero(alpha) || !op || !diagonal;
+  if (m < 1 || n < 1) return;
   const Options options{decode_side(side, layout), decode_uplo(uplo, layout), op.value_or(Op::none),
                         diagonal.value_or(Diag::unit)};
 
@@ -208,7 +212,7 @@ void solve_batch(int32_t layout, int32_t side, int32_t uplo, int32_t transa, int
   const Batch<T> triangle = read_only<T>(a, lda, order, w), unknowns{b, ldb, n, w};
   const auto work = [&]<class E>(E, int64_t group, int64_t lane, int64_t groups) {
     View<E> x = unknowns.template view<E>(group, lane), l = triangle.template view<E>(group, lane);
-    if (overwrite) return clear(groups, m, n, x);
+    if (only_scaled) return scale(groups, m, n, x, Multiple<E>(alpha));
     if (right) x = x.turned();
     if (turn) l = l.turned();
     if (backwards) l = l.rows_back(order).cols_back(order), x = x.rows_back(order);

@@ -16,7 +16,8 @@ inline V chained(V y, V alpha, V x) {
 // y := alpha * x + y. A zero alpha returns at once in all precisions but double, where it meets the
 // elements of x: 0 * infinity gives NaN.
 template <class T>
-inline void axpy(int64_t n, T alpha, const T* x, int64_t incx, T* y, int64_t incy) {
+[[gnu::always_inline]] inline void axpy(int64_t n, T alpha, const T* x, int64_t incx, T* y,
+                                        int64_t incy) {
   if (!std::same_as<T, double> && is_zero(alpha)) return;
   map(
       n, [=]<class V>(V& y, V x) { y = chained(y, splat<V>(alpha), x); }, strided(y, n, incy),

@@ -22,6 +22,7 @@ template <class T>
 inline void copy(int64_t n, const T* x, int64_t incx, T* y, int64_t incy) {
   if (incx == 1 && incy == 1) {
     constexpr int width = Vec<T>::lanes;
+    if (n >= width && n <= 2 * width) return copy_registers<2>(n, x, y);
     if (n >= width && n <= 4 * width) return copy_registers<4>(n, x, y);
     std::memmove(y, x, n * sizeof(T));
     return;

@@ -27,13 +27,22 @@ template <class R>
   return nan;
 }
 
+// All bits of a lane set where neither is NaN.
+template <std::floating_point R>
+inline auto both_ordered(Vec<R> a, Vec<R> b) {
+  typedef detail::IntOf<R> Mask __attribute__((vector_size(32)));
+  if constexpr (sizeof(R) == 4)
+    return (Mask)_mm256_cmp_ps(a.v, b.v, _CMP_ORD_Q);
+  else
+    return (Mask)_mm256_cmp_pd(a.v, b.v, _CMP_ORD_Q);
+}
+
 // The extreme magnitude of n > 0 adjacent elements; NaN if there is one among them.
 template <Extreme wanted, class T>
 inline Real<T> extreme_magnitude(int64_t n, const T* x) {
   using V = Vec<T>;
   using Reals = Vec<Real<T>>;
   constexpr int64_t width = V::lanes;
-  constexpr int chains = 4;
   Real<T> best = magnitude(x[0]);
   if (n < width) {
     for (int64_t i = 0; i < n; ++i) {
@@ -43,19 +52,22 @@ inline Real<T> extreme_magnitude(int64_t n, const T* x) {
     }
     return best;
   }
-  Reals lane[chains];
+  Reals lane[4];
   for (Reals& l : lane) l = splat<Reals>(best);
-  auto ordered = lane[0] == lane[0];
-  const auto take = [&](int chain, int64_t i) {
-    const Reals m = magnitude(load<V>(x + i));
-    lane[chain] = select(beats<wanted>(m, lane[chain]), m, lane[chain]);
-    ordered &= m == m;
+  auto ordered = both_ordered(lane[0], lane[0]);
+  const auto take = [&](int chain, int64_t i, int64_t j) {
+    const Reals m[] = {magnitude(load<V>(x + i)), magnitude(load<V>(x + j))};
+    EACH(k, 2)
+      lane[chain + k] = select(beats<wanted>(m[k], lane[chain + k]), m[k], lane[chain + k]);
+    ordered &= both_ordered(m[0], m[1]);
   };
   int64_t i = 0;
-  for (; n - i >= chains * width; i += chains * width)
-    EACH(c, chains) take(c, i + c * width);
-  for (; n - i >= width; i += width) take(0, i);
-  take(0, n - width);
+  for (; n - i >= 4 * width; i += 4 * width) {
+    take(0, i, i + width);
+    take(2, i + 2 * width, i + 3 * width);
+  }
+  for (; n - i >= 2 * width; i += 2 * width) take(0, i, i + width);
+  take(0, std::min(i, n - width), n - width);
   if (any(~ordered)) return invalid(std::numeric_limits<Real<T>>::quiet_NaN());
   const auto better = [](auto a, auto b) { return select(beats<wanted>(b, a), b, a); };
   const Reals all = better(better(lane[0], lane[1]), better(lane[2], lane[3]));
@@ -71,6 +83,11 @@ inline int64_t position_of(Real<T> wanted, int64_t n, const T* x) {
   using V = Vec<T>;
   int64_t i = 0;
   const auto seek = [&](auto is_it) {
+    const auto is_there = [&](int64_t k) {
+      return is_it(magnitude(load<V>(x + i + k * V::lanes)));
+    };
+    while (n - i >= 4 * V::lanes && !any((is_there(0) | is_there(1)) | (is_there(2) | is_there(3))))
+      i += 4 * V::lanes;
     while (n - i >= V::lanes && !any(is_it(magnitude(load<V>(x + i))))) i += V::lanes;
     while (!is_it(magnitude(x[i]))) ++i;
     return i;
@@ -86,7 +103,7 @@ template <Extreme wanted, class T>
   constexpr int64_t buffered = 256;
   // Beyond the caches a long block keeps memory busy; within them a short one is found again
   // sooner.
-  const int64_t block = incx == 1 && n > 4 * 4096 ? 4096 : buffered;
+  const int64_t block = incx != 1 ? buffered : n > 4 * 4096 ? 4096 : 1024;
   if (incx < 1) return 0;
   if (n == 1) return 1;
   Real<T> best{};
@@ -133,14 +150,14 @@ inline int64_t position_in_registers(int64_t n, const T* x) {
   EACH(k, count)
     best[k] = size[k] =
         magnitude(count == 1 ? load_repeated<Vec<T>>(x, n) : load<Vec<T>>(x + place(k)));
-  auto nan = size[0].v != size[0].v;
-  EACH(k, count) nan |= size[k].v != size[k].v;
+  auto ordered = both_ordered(size[0], size[count - 1]);
+  for (int k = 1; k < count - 1; k += 2) ordered &= both_ordered(size[k], size[k + 1]);
 #pragma GCC unroll 4
-  for (int gap = count / 2; gap > 0; gap /= 2)
-    EACH(k, gap) best[k] = better(best[k], best[k + gap]);
+  for (int left = count; left > 1; left = (left + 1) / 2)
+    EACH(k, left / 2) best[k] = better(best[k], best[k + (left + 1) / 2]);
   const Reals extreme =
       in_all_lanes<Reals::lanes / 2, int(sizeof(T) / sizeof(Real<T>))>(best[0], better);
-  if (any(nan)) return position_in_blocks<wanted>(n, x, 1);
+  if (any(~ordered)) return position_in_blocks<wanted>(n, x, 1);
   constexpr int bits_each = sizeof(T) == 16 ? 2 : 1;
   uint64_t bits = 0;
   EACH(k, count) {
@@ -158,7 +175,9 @@ inline int64_t extreme_position(int64_t n, const T* x, int64_t incx) {
   constexpr int width = Vec<T>::lanes;
   if (incx != 1 || n == 1 || n > 8 * width) return position_in_blocks<wanted>(n, x, incx);
   if (n > 4 * width) return position_in_registers<wanted, 8>(n, x);
-  if (n > width) return position_in_registers<wanted, 4>(n, x);
+  if (n > 3 * width) return position_in_registers<wanted, 4>(n, x);
+  if (n > 2 * width) return position_in_registers<wanted, 3>(n, x);
+  if (n > width) return position_in_registers<wanted, 2>(n, x);
   return position_in_registers<wanted, 1>(n, x);
 }
 

@@ -27,24 +27,37 @@ inline void store_written(int64_t i, const Elements& elements, T*... x) {
   std::apply([&](const auto&... element) { (keep(x, element), ...); }, elements);
 }
 
+// A short vector is taken apart in the same way by every call: loads that meet two stores of the
+// call before would wait for both.
+template <class Op, class Y, class... X>
+[[gnu::always_inline]] inline void map_short(int64_t n, const Op& op, Y* y, X*... x) {
+  constexpr int whole = Vec<Y>::lanes, half = whole / 2;
+  int64_t i = 0;
+  const auto take = [&]<class V>(V) __attribute__((always_inline)) {
+    store_written(i, computed<V>(i, op, y, x...), y, x...);
+    i += lanes<V>;
+  };
+#pragma GCC unroll 1
+  while (n - i >= whole) take(Vec<Y>{});
+  if constexpr (half > 1)
+    if (n - i >= half) take(Vec<Y, half>{});
+  EACH(k, half > 1 ? half - 1 : 1)
+    if (i < n) take(Y{});
+}
+
 // The vectors at both ends are computed before anything is written and stored last. Those between
 // may overlap them, so they begin at a boundary of y and need no masks.
-template <class V, class Op, class Y, class... X>
-inline void map_adjacent(int64_t n, Op op, Y* y, X*... x) {
-  constexpr int64_t width = lanes<V>;
-  if constexpr (sizeof(V) > 16 && width > 1)
-    if (n < width) return map_adjacent<Vec<Y, width / 2>>(n, op, y, x...);
-  if constexpr (width > 1) {
-    if (n >= width) {
-      const auto first = computed<V>(0, op, y, x...), last = computed<V>(n - width, op, y, x...);
-      int64_t i = width - reinterpret_cast<uintptr_t>(y) / sizeof(Y) % width;
+template <class Op, class Y, class... X>
+[[gnu::always_inline]] inline void map_adjacent(int64_t n, Op op, Y* y, X*... x) {
+  using V = Vec<Y>;
+  constexpr int64_t width = V::lanes;
+  if (n <= 6 * width) [[unlikely]] return map_short(n, op, y, x...);
+  const auto first = computed<V>(0, op, y, x...), last = computed<V>(n - width, op, y, x...);
+  int64_t i = width - reinterpret_cast<uintptr_t>(y) / sizeof(Y) % width;
 #pragma GCC unroll 4
-      for (; i < n - width; i += width) store_written(i, computed<V>(i, op, y, x...), y, x...);
-      store_written(0, first, y, x...);
-      return store_written(n - width, last, y, x...);
-    }
-  }
-  for (int64_t i = 0; i < n; ++i) store_written(i, computed<Y>(i, op, y, x...), y, x...);
+  for (; i < n - width; i += width) store_written(i, computed<V>(i, op, y, x...), y, x...);
+  store_written(0, first, y, x...);
+  store_written(n - width, last, y, x...);
 }
 
 }  // namespace detail
@@ -54,9 +67,9 @@ inline void map_adjacent(int64_t n, Op op, Y* y, X*... x) {
 // both, so strides and addresses change no bit. With an increment of 0 each element sees what
 // became of the one before.
 template <class Op, class Y, class... X>
-inline void map(int64_t n, Op op, Strided<Y> y, Strided<X>... x) {
+[[gnu::always_inline]] inline void map(int64_t n, Op op, Strided<Y> y, Strided<X>... x) {
   if (((y.inc == 1) && ... && (x.inc == 1)))
-    return detail::map_adjacent<Vec<Y>>(n, op, y.first, x.first...);
+    return detail::map_adjacent(n, op, y.first, x.first...);
   for (int64_t i = 0; i < n; ++i)
     detail::store_written(0, detail::computed<Y>(0, op, &y[i], &x[i]...), &y[i], &x[i]...);
 }

@@ -7,6 +7,7 @@
 #include "blas/level1/map.hpp"
 #include "blas/level2/columns.hpp"
 #include "blas/level2/strided.hpp"
+#include "simd/parts.hpp"
 
 namespace qel {
 
@@ -34,11 +35,60 @@ namespace detail {
 template <class T>
 inline constexpr int64_t row_block = Complex<T> ? 1000 : 512;
 
+// y += A * t for one or two groups of rows, `apart` from each other, that stay in registers through
+// all columns. With the parts of elements in registers of their own, a product takes four steps and
+// not five.
+template <int groups, Complex T>
+[[gnu::always_inline]] inline void add_rows(int64_t n, const T* a, int64_t lda, const T* t, T* y,
+                                            bool overwrite, int64_t apart = 0) {
+  using V = Vec<Real<T>>;
+  const auto load_group = [](const T* p) {
+    return split_pair(load_factor<Vec<T>>(p), load_factor<Vec<T>>(p + V::lanes / 2));
+  };
+  Parts<V> sum[groups];
+  EACH(g, groups) sum[g] = overwrite ? Parts<V>{} : load_group(y + g * apart);
+  for (int64_t j = 0; j < n; ++j, a += lda) {
+    const V re = splat<V>(t[j].re), im = splat<V>(t[j].im);
+    EACH(g, groups) {
+      __builtin_prefetch(a + (groups + g + 1) * V::lanes - 1);  // the rows that come next
+      const Parts<V> element = load_group(a + g * apart);
+      sum[g].re += fma(element.re, re, -(element.im * im));
+      sum[g].im += fma(element.re, im, element.im * re);
+    }
+  }
+  EACH(g, groups) store_pair(y + g * apart, sum[g]);
+}
+
+// Whether A stays in the nearer caches while its rows are taken a few at a time, and has enough
+// columns for that. Columns multiples of 512 bytes apart push each other out of the first cache.
+inline constexpr int64_t most_near_columns = 512;
+template <class T>
+constexpr bool is_near(int64_t m, int64_t n, int64_t lda) {
+  constexpr int64_t size = sizeof(T), most = 192 * 1024;
+  return n > 8 && n <= most_near_columns && m * n * size <= (lda * size % 512 ? most : most / 4);
+}
+
+// add_plain() for such a matrix. The last two groups of rows may share some.
+template <Complex T>
+void add_near(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx,
+              T* y, bool overwrite) {
+  constexpr int64_t group = 2 * Vec<T>::lanes;
+  T t[most_near_columns];
+  for (int64_t j = 0; j < n; ++j) t[j] = mul(x[j * incx], alpha);
+  int64_t i = 0;
+  if ((m - 1) % (2 * group) < group) add_rows<1>(n, a, lda, t, y, overwrite), i = group;
+  for (; i < m; i += 2 * group)
+    add_rows<2>(n, a + i, lda, t, y + i, overwrite, std::min(group, m - i - group));
+}
+
 // y += A * (alpha * x), y contiguous. `overwrite`: y counts as zero.
 template <class T>
 void add_plain(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx,
                T* y, bool overwrite) {
   using V = Vec<T>;
+  if constexpr (Complex<T>)
+    if (m >= 2 * V::lanes && is_near<T>(m, n, lda))
+      return add_near(m, n, alpha, a, lda, x, incx, y, overwrite);
   in_groups<T>(
       n, [=]<int C>(Constant<C>, int64_t j) __attribute__((always_inline)) {
         V t[C];

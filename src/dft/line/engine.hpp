@@ -1,15 +1,17 @@
 #pragma once
 
-// What serves a length, from the shortest to the longest: Tiny and ShortLine are one function for
-// the whole line, a MediumLine two passes of Columns, a LongLine a plane of shorter lines. Primes
-// have a PrimeLine, and what no small factors make up a Chirp.
+// What serves a length, from the shortest to the longest: Tiny, ShortLine and ShortRealLine are one
+// function for the whole line, a MediumLine two passes of Columns, a LongLine a plane of shorter
+// lines. Primes have a PrimeLine, and what no small factors make up a Chirp.
 
 #include <optional>
 
 #include "dft/line/chirp.hpp"
 #include "dft/line/long_line.hpp"
+#include "dft/line/odd_line.hpp"
 #include "dft/line/prime_line.hpp"
 #include "dft/line/short_line.hpp"
+#include "dft/line/short_real_line.hpp"
 #include "dft/line/tiny.hpp"
 #include "trans/copy.hpp"
 
@@ -25,6 +27,7 @@ struct LineEngine {
   std::optional<LongLine<C>> long_line;
   std::optional<MediumLine<C>> medium_line;
   std::optional<Columns<C>> columns;
+  bool has_same_bits = false;  // the short line, as columns
   std::optional<Chirp<C>> chirp;
 
   size_t row_bytes() const {  // of work memory, in whole cache lines
@@ -35,6 +38,19 @@ struct LineEngine {
                                                : columns->work();
     return whole_lines(n * sizeof(C));
   }
+};
+
+// Beyond the short lines, an even number of reals is transformed as half as many complex values, an
+// odd one by way of shorter lines, or with zeros for imaginary parts.
+template <class C>
+struct RealEngine {
+  Tiny<Real<C>, C> tiny_forward;
+  Tiny<C, Real<C>> tiny_backward;
+  std::optional<ShortRealLine<C>> short_line;
+  std::optional<PrimeLine<Real<C>>> prime_line;
+  std::optional<OddLine<C>> odd_line;
+  Line<C> line;
+  const C* factors;  // for even lengths: -i/2 exp(-2 pi i k / n), k = 0 .. n / 4
 };
 
 // A few lines of `bytes` each, one after another: as many as share a cache line where they come

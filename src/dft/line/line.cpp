@@ -57,7 +57,11 @@ void Line<C>::columns(Dir dir, int64_t lines, const C* in, int64_t is, C* out, i
     C* const memory = static_cast<C*>(work);
     const int64_t full = lines / L * L;
     engine->columns->run(dir, full / L, in, is, out, os, scale, memory);
-    if (full < lines)
+    const bool are_few = lines - full <= L / 2 || n > 100;  // and faster one by one
+    if (engine->has_same_bits && are_few)
+      for (int64_t l = full; l < lines; ++l)
+        engine->short_line->run(dir, in + l, is, out + l, os, scale);
+    else if (full < lines)
       few_columns(*engine->columns, dir, lines - full, in + full, is, out + full, os, scale,
                   memory);
   } else {
@@ -73,7 +77,7 @@ size_t Line<C>::row_bytes() const {
 }
 
 template <class C>
-Status Line<C>::make(int64_t length, Memory& memory, bool spares_work, bool as_rows) {
+Status Line<C>::make(int64_t length, Memory& memory, bool spares_work) {
   n = length;
   void* const place = n <= longest ? memory.take(sizeof(LineEngine<C>)) : nullptr;
   if (!place) return no_memory;
@@ -96,9 +100,11 @@ Status Line<C>::make(int64_t length, Memory& memory, bool spares_work, bool as_r
     else if (n1)
       status = engine->medium_line.emplace().make(n1, roots, memory);
     if (status) return status;
+    // Where a single stage serves the columns, that is faster than the two of a short line.
+    engine->has_same_bits = engine->short_line && radices.count > 1;
     if (n <= longest_columns)
       status = engine->columns.emplace().make(
-          as_rows && engine->short_line ? engine->short_line->radices() : radices, roots, memory);
+          engine->has_same_bits ? engine->short_line->radices() : radices, roots, memory);
   }
   const bool has_row = n1 || engine->long_line || engine->prime_line;
   if (!radices.count || (!has_row && n > longest_single_column))

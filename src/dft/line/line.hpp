@@ -58,7 +58,7 @@ struct Line {
 
   size_t row_bytes() const;  // of the work memory, for rows only: whole cache lines
 
-  Status make(int64_t n, Memory& memory, bool spares_work, bool as_rows);  // for make_line
+  Status make(int64_t n, Memory& memory, bool spares_work);  // for make_line
   const LineEngine<C>* engine;
 };
 
@@ -79,18 +79,15 @@ struct RealLine {
 
   size_t row_bytes() const;  // of the work memory, for rows only
 
-  Status make(int64_t n, Memory& memory, bool spares_work, bool as_rows);
+  Status make(int64_t n, Memory& memory, bool spares_work);
   const RealEngine<C>* engine;
 };
 
 // Line or RealLine. Without memory for all of it, nothing of `line` may be used. If it spares work,
-// what rows need does not grow with them from 65536 on, unless n has a large prime factor. Columns
-// that are made as rows have the same bits, if n is short enough for a ShortLine, but some take
-// longer.
+// what rows need does not grow with them from 65536 on, unless n has a large prime factor.
 template <class L>
-Status make_line(int64_t n, Memory& memory, L* line, bool spares_work = false,
-                 bool as_rows = false) {
-  return n < 1 ? invalid : line->make(n, memory, spares_work, as_rows);
+Status make_line(int64_t n, Memory& memory, L* line, bool spares_work = false) {
+  return n < 1 ? invalid : line->make(n, memory, spares_work);
 }
 
 // For callers that may choose: the next length from n on that is `least` times small factors.

@@ -3,20 +3,11 @@
 // One line of an odd number of reals, n = p * m. Every p-th element belongs to one of p lines; two
 // neighbours of them travel as the parts of a complex line, the last one with zeros.
 
+#include "dft/line/complex_lanes.hpp"
 #include "dft/line/roots.hpp"
 #include "dft/line/stage.hpp"
 
 namespace qel::dft {
-
-// The lanes of a vector of complex elements, the last one first.
-template <class C, int N>
-Vec<C, N> reversed(Vec<C, N> x) {
-  using Native = typename Vec<C, N>::Native;
-  if constexpr (sizeof x == 16)
-    return {(Native)_mm_permute_pd((__m128d)x.v, 1)};
-  else
-    return {(Native)_mm256_permute4x64_pd((__m256d)x.v, N == 2 ? 0x4e : 0x1b)};
-}
 
 template <class C>
 class OddLine {
@@ -33,8 +24,8 @@ class OddLine {
     return 0;
   }
 
-  Status make(int64_t n, const Roots<C>& roots, Memory& memory) {
-    p_ = factor(n), m_ = n / p_, half_ = m_ / 2;
+  Status make(const Roots<C>& roots, Memory& memory) {
+    p_ = factor(roots.n), m_ = roots.n / p_, half_ = m_ / 2;
     C* const turns = memory.take<C>(p_ * (half_ + 1));
     if (!turns) return no_memory;
     for (int r = 0; r < p_; ++r)

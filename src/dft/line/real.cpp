@@ -1,21 +1,8 @@
 #include <new>
 
 #include "dft/line/engine.hpp"
-#include "dft/line/odd_line.hpp"
 
 namespace qel::dft {
-
-// Beyond the shortest lines, an even number of reals is transformed as half as many complex values,
-// an odd one by way of shorter lines, or with zeros for imaginary parts.
-template <class C>
-struct RealEngine {
-  Tiny<Real<C>, C> tiny_forward;
-  Tiny<C, Real<C>> tiny_backward;
-  std::optional<PrimeLine<Real<C>>> prime_line;
-  std::optional<OddLine<C>> odd_line;
-  Line<C> line;
-  const C* factors;  // for even lengths: -i/2 exp(-2 pi i k / n), k = 0 .. n / 4
-};
 
 namespace {
 
@@ -74,22 +61,6 @@ void change_pairs(int64_t m, const C* in, C* out, const C* factors, const Change
 
 // ---- adjacent lines ----
 
-// Complex elements from reals, and their parts.
-template <class C>
-Vec<C> join(Vec<Real<C>, Vec<C>::lanes> re, Vec<Real<C>, Vec<C>::lanes> im) {
-  if constexpr (Vec<C>::lanes == 2)
-    return {__builtin_shufflevector(re.v, im.v, 0, 2, 1, 3)};
-  else
-    return {__builtin_shufflevector(re.v, im.v, 0, 4, 1, 5, 2, 6, 3, 7)};
-}
-template <int part, class C>
-Vec<Real<C>, Vec<C>::lanes> part_of(Vec<C> x) {
-  if constexpr (Vec<C>::lanes == 2)
-    return {__builtin_shufflevector(x.v, x.v, part, part + 2)};
-  else
-    return {__builtin_shufflevector(x.v, x.v, part, part + 2, part + 4, part + 6)};
-}
-
 // Lines in a block are transformed in place, between `read` and `write`. Both see their rows one
 // after another, so that neighbouring vectors use what the caches hold of a row. For each vector
 // they get the row, the number of its first line, the lines that are left from there on, and where
@@ -118,7 +89,7 @@ void by_blocks(const Line<C>& line, Dir dir, int64_t lines, Real<C> scale, C* wo
 
 template <class C>
 size_t RealLine<C>::row_bytes() const {
-  if (engine->tiny_forward || engine->prime_line) return 0;
+  if (engine->tiny_forward || engine->short_line || engine->prime_line) return 0;
   if (engine->odd_line) return engine->odd_line->work_bytes();
   return engine->line.engine->row_bytes() + (n % 2 ? round_up(n, 8) * sizeof(C) : 0);
 }
@@ -126,6 +97,7 @@ size_t RealLine<C>::row_bytes() const {
 template <class C>
 void RealLine<C>::forward_row(const Real<C>* in, C* out, Real<C> scale, void* work) const {
   if (engine->tiny_forward) return engine->tiny_forward.row(in, out, scale);
+  if (engine->short_line) return engine->short_line->run(Dir::forward, in, out, scale);
   if (engine->prime_line) return engine->prime_line->forward(in, out, scale);
   if (engine->odd_line) return engine->odd_line->forward(in, out, scale, static_cast<C*>(work));
   const Line<C>& line = engine->line;
@@ -146,6 +118,7 @@ void RealLine<C>::forward_row(const Real<C>* in, C* out, Real<C> scale, void* wo
 template <class C>
 void RealLine<C>::backward_row(const C* in, Real<C>* out, Real<C> scale, void* work) const {
   if (engine->tiny_backward) return engine->tiny_backward.row(in, out, scale);
+  if (engine->short_line) return engine->short_line->run(Dir::backward, in, out, scale);
   if (engine->prime_line) return engine->prime_line->backward(in, out, scale);
   if (engine->odd_line) return engine->odd_line->backward(in, out, scale, static_cast<C*>(work));
   const Line<C>& line = engine->line;
@@ -171,7 +144,7 @@ void RealLine<C>::forward_columns(int64_t lines, const Real<C>* in, int64_t is, 
   using V = Vec<C>;
   using Half = Vec<Real<C>, V::lanes>;
   if (engine->tiny_forward)
-    return engine->tiny_forward.adjacent(lines, in, is, 1, out, os, 1, scale);
+    return engine->tiny_forward.adjacent({lines, is, 1, os, 1}, in, out, scale);
   const int64_t n = this->n, m = n / 2;
   const int64_t pitch = Block<C>(engine->line.n).pitch;
   const C* const factors = engine->factors;
@@ -214,7 +187,7 @@ void RealLine<C>::backward_columns(int64_t lines, const C* in, int64_t is, Real<
                                    Real<C> scale, void* work) const {
   using V = Vec<C>;
   if (engine->tiny_backward)
-    return engine->tiny_backward.adjacent(lines, in, is, 1, out, os, 1, scale);
+    return engine->tiny_backward.adjacent({lines, is, 1, os, 1}, in, out, scale);
   const int64_t n = this->n, m = n / 2;
   const int64_t pitch = Block<C>(engine->line.n).pitch;
   const C* const factors = engine->factors;
@@ -254,7 +227,7 @@ void RealLine<C>::backward_columns(int64_t lines, const C* in, int64_t is, Real<
 }
 
 template <class C>
-Status RealLine<C>::make(int64_t length, Memory& memory, bool spares_work, bool as_rows) {
+Status RealLine<C>::make(int64_t length, Memory& memory, bool spares_work) {
   n = length;
   void* const place = memory.take(sizeof(RealEngine<C>));
   if (!place) return no_memory;
@@ -262,19 +235,20 @@ Status RealLine<C>::make(int64_t length, Memory& memory, bool spares_work, bool 
   engine->tiny_forward = find_tiny<Real<C>, C>(Dir::forward, n);
   engine->tiny_backward = find_tiny<C, Real<C>>(Dir::backward, n);
   const bool even = n % 2 == 0;
-  if (const Status status =
-          make_line(even ? n / 2 : n, memory, &engine->line, spares_work, as_rows))
+  if (const Status status = make_line(even ? n / 2 : n, memory, &engine->line, spares_work))
     return status;
-  if (PrimeLine<Real<C>>::serves(n)) {
+  const auto make_row = [&](auto& row) {
     const Roots<C> roots(n);
-    if (!roots.usable()) return no_memory;
-    if (const Status status = engine->prime_line.emplace().make(roots, memory)) return status;
-  }
-  if (OddLine<C>::factor(n)) {
-    const Roots<C> roots(n);
-    if (!roots.usable()) return no_memory;
-    if (const Status status = engine->odd_line.emplace().make(n, roots, memory)) return status;
-  }
+    return roots.usable() ? row.emplace().make(roots, memory) : no_memory;
+  };
+  Status status = ok;
+  if (ShortRealLine<C>::serves(n))
+    status = make_row(engine->short_line);
+  else if (PrimeLine<Real<C>>::serves(n))
+    status = make_row(engine->prime_line);
+  else if (OddLine<C>::factor(n))
+    status = make_row(engine->odd_line);
+  if (status) return status;
   if (even) {
     const Roots<C> roots(n);
     C* const factors = memory.take<C>(n / 4 + 1);

@@ -94,4 +94,52 @@ void real_sums(const Y& y, V* P, V* Q) {
     real_sums_of_odd<N>(y, P, Q);
 }
 
+// ---- half a spectrum, by pairs of reals ----
+
+constexpr bool is_real(int k, int n) { return k == 0 || 2 * k == n; }
+
+template <int N, class V, class Read, class Write>
+void to_spectrum(const Read& read, const Write& write) {
+  V P[N / 2 + 1], Q[N / 2 + 1];
+  real_sums<N>([&](int j) { return read(j ? N - j : 0); }, P, Q);
+#pragma GCC unroll 32
+  for (int k = 0; 2 * k <= N; ++k) write(2 * k, P[k]), write(2 * k + 1, is_real(k, N) ? V{} : Q[k]);
+}
+
+// By itself, it takes half the steps.
+template <class V, class Read, class Write>
+void from_spectrum_of_8(const Read& read, const Write& write) {
+  const V first = read(0), middle = read(8), re2 = read(4), im2 = read(5);
+  const V re = read(2) + read(6), im = read(3) - read(7);
+  const V re_turned = read(2) - read(6), im_turned = read(3) + read(7);
+  const V a = add(first + middle, 2, re2), b = add(first + middle, -2, re2);
+  const V c = add(first - middle, -2, im2), d = add(first - middle, 2, im2);
+  constexpr long double root = 2 * cosine(1, 8);
+  const V p = re_turned - im_turned, q = re_turned + im_turned;
+  write(0, add(a, 2, re)), write(4, add(a, -2, re));
+  write(2, add(b, -2, im)), write(6, add(b, 2, im));
+  write(1, add(c, root, p)), write(5, add(c, -root, p));
+  write(3, add(d, -root, q)), write(7, add(d, root, q));
+}
+
+// The real parts are the same at k and N - k, the imaginary parts opposite: in one line of their
+// sums, the former meet the cosines only and the latter the sines.
+template <int N, class V, class Read, class Write>
+void from_spectrum(const Read& read, const Write& write) {
+  if constexpr (N == 8) return from_spectrum_of_8<V>(read, write);
+  V P[N / 2 + 1], Q[N / 2 + 1];
+  const auto sum = [&](int k) {
+    const int at = 2 * std::min(k, N - k);
+    if (is_real(k, N)) return read(at);
+    return 2 * k < N ? read(at) + read(at + 1) : read(at) - read(at + 1);
+  };
+  real_sums<N>(sum, P, Q);
+#pragma GCC unroll 32
+  for (int j = 0; 2 * j <= N; ++j)
+    if (is_real(j, N))
+      write(j, P[j]);
+    else
+      write(j, P[j] - Q[j]), write(N - j, P[j] + Q[j]);
+}
+
 }  // namespace qel::dft

@@ -4,6 +4,10 @@
 
 namespace qel::dft {
 
+struct MatrixSize {
+  int rows, columns;
+};
+
 // A line that one function transforms as a whole, of many lengths up to `longest`.
 template <class C>
 class ShortLine {
@@ -14,9 +18,19 @@ class ShortLine {
 
   Status make(const Roots<C>& roots, Memory& memory) {
     n_ = roots.n, kernel_ = find(n_);
-    factors_ = make_crossed_factors(kernel_.rows, kernel_.lanes, roots, memory);
-    return factors_ ? ok : no_memory;
+    const int64_t columns = n_ / kernel_.rows, lanes = kernel_.lanes;
+    C* next = memory.take<C>((columns + lanes - 1) / lanes * kernel_.rows * 2 * lanes);
+    if (!next) return no_memory;
+    factors_ = next;
+    for (int64_t j = 0; j < columns; j += lanes)
+      for (int64_t k = 0; k < kernel_.rows; ++k, next += 2 * lanes)
+        for (int64_t l = 0; l < lanes; ++l) {
+          const C root = roots((std::min(j, columns - lanes) + l) * k);
+          next[l] = {root.re, root.re}, next[lanes + l] = {-root.im, root.im};
+        }
+    return ok;
   }
+
   Radices radices() const { return {2, {kernel_.rows, n_ / kernel_.rows}}; }
 
   void run(Dir dir, const C* in, C* out, Real<C> scale) const {

@@ -40,6 +40,13 @@ V product(V w, V x) {
   return fmsubadd(real_parts(w), x, multiply_parts(imaginary_parts(w), swap_parts(x)));
 }
 
+// The same with the parts of w in registers of their own: (re, re) and (-im, im).
+template <Dir dir, class V>
+V product(Parts<V> w, V x) {
+  const V crossed = multiply_parts(w.im, swap_parts(x));
+  return dir == Dir::forward ? fma(w.re, x, crossed) : fma(w.re, x, -crossed);
+}
+
 // A backward transform is the forward one with the results k and R - k exchanged.
 template <Dir dir, int R>
 constexpr int place(int k) {
@@ -83,10 +90,12 @@ class Legs {
 constexpr int group_read(int R) { return factor_of(R) ? R / factor_of(R) : 8; }
 constexpr int group_written(int R) { return factor_of(R) ? factor_of(R) : 8; }
 
-template <class V, int R, Dir dir, class C, class In>
-void crossed_butterfly(const In& in, C* out, int64_t step, const C* w) {
+// turned(k, x) is what becomes of result k. Where there is room behind the last ones for whole
+// registers, these do not overlap: who reads some of two stores waits until they have left for the
+// caches.
+template <class V, int R, Dir dir, bool has_room = false, class C, class In, class Turned>
+void crossed_butterfly(const In& in, C* out, int64_t step, const Turned& turned) {
   constexpr int L = V::lanes;
-  const auto turned = [=](int k, V x) { return k ? product<dir>(load<V>(w + k * L), x) : x; };
   if constexpr (sizeof(C) == 16 && R > 8) {  // halves straight to their places, to save registers
     dft<R, V>(in, [=](int k0, V x) {
       const int k = place<dir, R>(k0);
@@ -97,10 +106,10 @@ void crossed_butterfly(const In& in, C* out, int64_t step, const C* w) {
     V x[R];
     dft<R, V>(in, [&](int k, V y) { x[place<dir, R>(k)] = turned(place<dir, R>(k), y); });
 #pragma GCC unroll 64
-    for (int k0 = 0; k0 < R; k0 += L) {  // the last square overlaps when L does not divide R
-      const int k = std::min(k0, R - L);
+    for (int k0 = 0; k0 < R; k0 += L) {
+      const int k = has_room ? k0 : std::min(k0, R - L);
       V square[L];
-      EACH(l, L) square[l] = x[k + l];
+      EACH(l, L) square[l] = x[std::min(k + l, R - 1)];
       store_transposed(out + k, step, square);
     }
   }
@@ -117,7 +126,8 @@ void butterflies(int64_t count, int64_t vectors, const C* in, Walk from, C* out,
       source.begin(in + v * L);
       const auto element = [&](int i) { return load<V>(source[i]); };
       if constexpr (mode == Mode::crossed) {
-        crossed_butterfly<V, R, dir>(element, out + v * L * to.step, to.step, w);
+        const auto turned = [=](int k, V x) { return k ? product<dir>(load<V>(w + k * L), x) : x; };
+        crossed_butterfly<V, R, dir>(element, out + v * L * to.step, to.step, turned);
         w += R * L;
       } else {
         target.begin(out + v * L);

@@ -5,24 +5,33 @@
 
 namespace qel::dft {
 
+// Element j of line l is in[j * is + l * il], its result k out[k * os + l * ol].
+struct Spread {
+  int64_t lines, is, il, os, ol;
+};
+
 // Transforms of one small length, from C to C, or between Real<C> and half a spectrum. In place,
 // each line has its own places. All are null if there are none.
 template <class In, class Out>
 struct Tiny {
-  // Element j of line l is in[j * is + l * il].
-  using Lines = void (*)(int64_t lines, const In* in, int64_t is, int64_t il, Out* out, int64_t os,
-                         int64_t ol, Real<Out> scale);
+  using Lines = void (*)(const Spread&, const In* in, Out* out, Real<Out> scale);
   Lines dense, adjacent, stepping;  // with is = os = 1, with il = ol = 1, with any steps
   void (*dense_line)(const In* in, Out* out);
   DftCompute compute;  // the same for a descriptor
 
   explicit operator bool() const { return dense; }
-  Lines lines(int64_t is, int64_t il, int64_t os, int64_t ol) const {
-    return is == 1 && os == 1 ? dense : il == 1 && ol == 1 ? adjacent : stepping;
+  Lines lines(const Spread& s) const {
+    return s.is == 1 && s.os == 1 ? dense : s.il == 1 && s.ol == 1 ? adjacent : stepping;
   }
   void row(const In* in, Out* out, Real<Out> scale) const {
     if (scale == 1) return dense_line(in, out);
-    dense(1, in, 1, 0, out, 1, 0, scale);
+    scaled_row(in, out, scale);
+  }
+
+ private:
+  // Apart, as its record would cost every row a part of the stack.
+  [[gnu::noinline]] void scaled_row(const In* in, Out* out, Real<Out> scale) const {
+    dense({1, 1, 0, 1, 0}, in, out, scale);
   }
 };
 
@@ -39,9 +48,8 @@ class TinyLines {
   explicit operator bool() const { return lines_; }
 
   template <class In, class Out>
-  void operator()(int64_t lines, const In* in, int64_t is, int64_t il, Out* out, int64_t os,
-                  int64_t ol, Real<Out> scale) const {
-    reinterpret_cast<typename Tiny<In, Out>::Lines>(lines_)(lines, in, is, il, out, os, ol, scale);
+  void operator()(const Spread& spread, const In* in, Out* out, Real<Out> scale) const {
+    reinterpret_cast<typename Tiny<In, Out>::Lines>(lines_)(spread, in, out, scale);
   }
 
  private:

@@ -31,14 +31,10 @@ int32_t with_arrays(DftDescriptor* d, void* in, void* out, Transform transform) 
 
 // ---- the shortest lines ----
 
-template <class In, class Out>
-void take_lines(const Direct::Step& s, const In* in, Out* out, Real<Out> scale) {
-  s.tiny(s.lines.count, in, s.in, s.lines.in, out, s.out, s.lines.out, scale);
-}
 template <class In, class Out, Dir dir>
 int32_t compute_tiny(DftDescriptor* d, void* in, void* out, void*, void*) {
   return with_arrays<In, Out, dir>(d, in, out, [](const Direct& a, const In* from, Out* to) {
-    take_lines(a.step[0], from, to, static_cast<Real<Out>>(a.scale));
+    a.step[0].tiny(a.step[0].lines, from, to, static_cast<Real<Out>>(a.scale));
   });
 }
 
@@ -47,7 +43,7 @@ constexpr size_t most_together = 16 << 10;
 template <class In, class Out>
 void take_all(const Direct::Step& s, const In* in, Out* out, Real<Out> scale) {
   for (int64_t i = 0; i < s.again.count; ++i)
-    take_lines(s, in + i * s.again.in, out + i * s.again.out, scale);
+    s.tiny(s.lines, in + i * s.again.in, out + i * s.again.out, scale);
 }
 template <class In, class Out, Dir dir>
 int32_t compute_dimensions(DftDescriptor* d, void* in, void* out, void*, void*) {
@@ -81,14 +77,35 @@ void row(const RealLine<C>& line, Dir, const C* in, Real<C>* out, Real<C> scale,
   line.backward_row(in, out, scale, work);
 }
 
+// take(in, out) for each line.
+template <class In, class Out, class Take>
+void each_line(const Spread& s, const In* in, Out* out, const Take& take) {
+  for (int64_t l = 0; l < s.lines; ++l) take(in + l * s.il, out + l * s.ol);
+}
+
+template <class In, class Out, Dir dir, bool is_dense>
+int32_t compute_short(DftDescriptor* d, void* in, void* out, void*, void*) {
+  return with_arrays<In, Out, dir>(d, in, out, [](const Direct& a, const In* from, Out* to) {
+    const Spread& s = a.step[0].lines;
+    const auto& line = *static_cast<const LineOf<In, Out>*>(a.step[0].line)->engine->short_line;
+    const Real<Out> scale = static_cast<Real<Out>>(a.scale);
+    each_line(s, from, to, [&](const In* x, Out* y) {
+      if constexpr (is_dense)
+        line.run(dir, x, y, scale);
+      else
+        line.run(dir, x, s.is, y, s.os, scale);
+    });
+  });
+}
+
 template <class In, class Out, Dir dir>
 int32_t compute_rows(DftDescriptor* d, void* in, void* out, void*, void*) {
   return with_arrays<In, Out, dir>(d, in, out, [](const Direct& a, const In* from, Out* to) {
-    const Direct::Step& s = a.step[0];
-    const auto& line = *static_cast<const LineOf<In, Out>*>(s.line);
+    const auto& line = *static_cast<const LineOf<In, Out>*>(a.step[0].line);
+    const Real<Out> scale = static_cast<Real<Out>>(a.scale);
     alignas(64) char work[most_on_stack];
-    for (int64_t l = 0; l < s.lines.count; ++l, from += s.lines.in, to += s.lines.out)
-      row(line, dir, from, to, static_cast<Real<Out>>(a.scale), work);
+    each_line(a.step[0].lines, from, to,
+              [&](const In* x, Out* y) { row(line, dir, x, y, scale, work); });
   });
 }
 
@@ -96,26 +113,20 @@ int32_t compute_rows(DftDescriptor* d, void* in, void* out, void*, void*) {
 template <class In, class Out, Dir dir>
 int32_t compute_stepping(DftDescriptor* d, void* in, void* out, void*, void*) {
   return with_arrays<In, Out, dir>(d, in, out, [](const Direct& a, const In* from, Out* to) {
-    const Direct::Step& s = a.step[0];
-    const auto& line = *static_cast<const LineOf<In, Out>*>(s.line);
+    const Spread& s = a.step[0].lines;
+    const auto& line = *static_cast<const LineOf<In, Out>*>(a.step[0].line);
     const Real<Out> scale = static_cast<Real<Out>>(a.scale);
-    if constexpr (std::same_as<In, Out>)
-      if (const auto& short_line = line.engine->short_line) {
-        for (int64_t l = 0; l < s.lines.count; ++l, from += s.lines.in, to += s.lines.out)
-          short_line->run(dir, from, s.in, to, s.out, scale);
-        return;
-      }
     const int64_t half = line.n / 2 + 1;
     const int64_t reads = Complex<In> && !Complex<Out> ? half : line.n;
     const int64_t writes = Complex<Out> && !Complex<In> ? half : line.n;
     alignas(64) char copy[most_on_stack], work[most_on_stack];
     In* const before = reinterpret_cast<In*>(copy);
     Out* const after = reinterpret_cast<Out*>(copy);
-    for (int64_t l = 0; l < s.lines.count; ++l, from += s.lines.in, to += s.lines.out) {
-      for (int64_t j = 0; j < reads; ++j) before[j] = from[j * s.in];
+    each_line(s, from, to, [&](const In* x, Out* y) {
+      for (int64_t j = 0; j < reads; ++j) before[j] = x[j * s.is];
       row(line, dir, before, after, scale, work);
-      for (int64_t k = 0; k < writes; ++k) to[k * s.out] = after[k];
-    }
+      for (int64_t k = 0; k < writes; ++k) y[k * s.os] = after[k];
+    });
   });
 }
 
@@ -123,7 +134,7 @@ int32_t compute_stepping(DftDescriptor* d, void* in, void* out, void*, void*) {
 
 Direct::Step step_of(const Pass& p) {
   constexpr Axis none = {1, 0, 0, nullptr};
-  return {p.tiny, p.line, p.in, p.out, p.over[0], p.depth > 1 ? p.over[1] : none};
+  return {p.tiny, p.line, spread_of(p), p.depth > 1 ? p.over[1] : none};
 }
 
 // Null if there is more to do than that.
@@ -138,8 +149,11 @@ DftCompute find_for_lines(const Route& r, Direct& all) {
         is_dense && p.over[0].count == 1 && all.scale == 1 && !r.in_offset && !r.out_offset;
     return is_one ? find_tiny<In, Out>(dir, p.n).compute : compute_tiny<In, Out, dir>;
   }
+  if (p.way != Pass::rows) return nullptr;
+  if (static_cast<const LineOf<In, Out>*>(p.line)->engine->short_line)
+    return is_dense ? compute_short<In, Out, dir, true> : compute_short<In, Out, dir, false>;
   const size_t copy = is_dense ? 0 : (p.n / 2 + 1) * 2 * sizeof(Out);
-  if (p.way != Pass::rows || r.line_work > most_on_stack || copy > most_on_stack) return nullptr;
+  if (r.line_work > most_on_stack || copy > most_on_stack) return nullptr;
   return is_dense ? compute_rows<In, Out, dir> : compute_stepping<In, Out, dir>;
 }
 

@@ -10,36 +10,23 @@ namespace {
 
 // ---- what takes the lines of a pass ----
 
-// Whether many real rows are faster in company, beside each other, where they have the same bits.
-constexpr int64_t many = 8;
+// Whether one function transforms a line.
 template <class C>
-bool gains_by_company(int64_t n) {
-  const int64_t m = n % 2 ? n : n / 2;  // of the complex line that serves them
-  if (n <= longest_tiny || PrimeLine<Real<C>>::serves(n)) return false;
-  if (m > longest_tiny && !ShortLine<C>::serves(m)) return false;
-  if (n % 2) return n * sizeof(C) <= 1024;
-  // By themselves, rows in single precision waste a part of many registers.
-  return sizeof(C) == 8 && m <= 64 && (m <= 30 || m % 4);
+bool is_short(const Pass& p, bool is_real, bool has_steps) {
+  if (!is_real) return ShortLine<C>::serves(p.n);
+  return ShortRealLine<C>::serves(p.n) ||
+         (!has_steps && p.n % 2 == 0 && ShortLine<C>::serves(p.n / 2));
 }
-bool has_company(const Lines& lines, const Pass& p) {
-  const bool wastes_registers = p.n < 32 || p.n % 8;
-  const int64_t least = wastes_registers ? many : 2 * many;
-  return lines.company && p.line == lines.real && p.way == Pass::rows && p.in == 1 && p.out == 1 &&
-         p.over[0].count >= least;
-}
-
 // Whether other rows are so short that any number of them goes in company, which can change the
 // bits. More so those that have to be copied anyway.
 template <class C>
 bool wants_company(const DftConfig& c, const Pass& p, bool is_real) {
   const int64_t n = is_real && p.n % 2 == 0 ? p.n / 2 : p.n;
   const bool has_steps = !is_separate(c) && (p.in != 1 || p.out != 1);
-  const bool is_copied = has_steps && (is_real || !ShortLine<C>::serves(n));
   if (p.way != Pass::rows || p.tiny || (!p.over[0].in && !p.over[0].out)) return false;
-  if (n >= 256 || !split<C>(n).count || (!is_copied && ShortLine<C>::serves(n))) return false;
-  if (is_real && !is_copied && n <= longest_tiny) return false;
+  if (n >= 256 || !split<C>(n).count || is_short<C>(p, is_real, has_steps)) return false;
   if (is_real ? PrimeLine<Real<C>>::serves(n) : PrimeLine<C>::serves(n)) return false;
-  return !MediumLine<C>::rows(n) || n < (is_copied ? 32 : 12) * Vec<C>::lanes;
+  return !MediumLine<C>::rows(n) || n < (has_steps ? 32 : 12) * Vec<C>::lanes;
 }
 
 // Dense lines and crowded ones have better kernels.
@@ -69,9 +56,7 @@ Route make_route(const DftConfig& c, const Lines& lines, Dir dir, bool in_place,
     if (!p.line) continue;
     const bool real = is_real(c) && k == r.first;
     if (!is_separate(c)) p.tiny = find_tiny_lines<C>(p, dir, real);
-    const bool are_many = !is_in_output && has_company(lines, p);
-    if (are_many) p.line = lines.company;
-    if (are_many || wants_company<C>(c, p, real))
+    if (wants_company<C>(c, p, real))
       p.way = Pass::blocks, p.block = lines_of_block(p.n, sizeof(C));
     r.line_work = std::max(r.line_work, whole_lines(work_for<C>(p, real)));
     if (p.way != Pass::columns) r.work = std::max(r.work, Worker<C>::block_bytes(p, real));
@@ -277,18 +262,11 @@ int32_t run_as(const Plan& plan, const DftConfig& c, Dir dir, bool in_place, voi
 // ---- plans ----
 
 template <class L>
-Status make_line(const DftConfig& c, int k, Memory& memory, const void** line,
-                 bool as_rows = false) {
+Status make_line(const DftConfig& c, int k, Memory& memory, const void** line) {
   L* const made = static_cast<L*>(memory.take(sizeof(L)));
   *line = made;
   if (!made) return no_memory;
-  return make_line(c.dims[k].length, memory, made, c.workspace == DFT_WORKSPACE_AVOIDED, as_rows);
-}
-
-bool has_many_rows(const DftConfig& c) {
-  return c.batch.length >= many ||
-         std::any_of(c.dims + 1, c.dims + c.rank,
-                     [](const DftDimension& d) { return d.length >= many; });
+  return make_line(c.dims[k].length, memory, made, c.workspace == DFT_WORKSPACE_AVOIDED);
 }
 
 // Dimensions of the same length share a line.
@@ -296,9 +274,6 @@ template <class C>
 Status make_lines(const DftConfig& c, Memory& memory, Lines& lines) {
   if (is_real(c))
     if (const Status status = make_line<RealLine<C>>(c, 0, memory, &lines.real)) return status;
-  if (is_real(c) && has_many_rows(c) && gains_by_company<C>(c.dims[0].length))
-    if (const Status status = make_line<RealLine<C>>(c, 0, memory, &lines.company, true))
-      return status;
   for (int k = is_real(c); k < c.rank; ++k) {
     for (int other = is_real(c); other < k; ++other)
       if (c.dims[other].length == c.dims[k].length) lines.line[k] = lines.line[other];

@@ -64,8 +64,7 @@ struct Route {
 
 struct Lines {
   const void* line[7];  // of each dimension with complex lines
-  const void* real;     // of the first one of real data,
-  const void* company;  // and the same for many rows beside each other, if that is faster
+  const void* real;     // of the first one of real data
 };
 
 // Few calls that do all of a route, one after another.
@@ -73,8 +72,8 @@ struct Direct {
   struct Step {  // lines along one axis, those beyond a second one by more calls
     TinyLines tiny;
     const void* line;
-    int64_t in, out;  // steps along a line
-    Axis lines, again;
+    Spread lines;
+    Axis again;
   };
   int64_t in_offset, out_offset;
   double scale;
@@ -109,9 +108,13 @@ inline constexpr Between across = {&Axis::in, &Axis::out}, on_input = {&Axis::in
 // Lines of n elements along `a` that begin wherever the indices of some other axes lead.
 Pass make_pass(const Axis& a, int64_t n, Between sides, const Axis* begin, const Axis* end);
 
+// Its lines for one index of the axes beyond the nearest.
+inline Spread spread_of(const Pass& p) {
+  return {p.over[0].count, p.in, p.over[0].in, p.out, p.over[0].out};
+}
 template <class In, class Out>
 TinyLines tiny_lines(const Pass& p, Dir dir) {
-  return find_tiny<In, Out>(dir, p.n).lines(p.in, p.over[0].in, p.out, p.over[0].out);
+  return find_tiny<In, Out>(dir, p.n).lines(spread_of(p));
 }
 
 // How many lines of n elements, of so many bytes each, a dense block takes.

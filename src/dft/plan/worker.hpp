@@ -130,8 +130,8 @@ struct Worker {
     }
     if constexpr (std::is_pointer_v<In>)
       if (p.tiny)
-        return p.tiny(r.end - r.begin, in + r.begin * a.in, p.in, a.in, out + r.begin * a.out,
-                      p.out, a.out, by);
+        return p.tiny({r.end - r.begin, p.in, a.in, p.out, a.out}, in + r.begin * a.in,
+                      out + r.begin * a.out, by);
     if constexpr (std::is_pointer_v<In>) {
       if (p.way == Pass::columns)
         return columns(p, r.end - r.begin, in + r.begin, p.in, out + r.begin, p.out, by);
@@ -140,12 +140,14 @@ struct Worker {
         return;
       }
     }
-    if constexpr (std::same_as<In, C*> && std::same_as<Out, C*>)
-      if (p.way == Pass::rows && line(p).engine->short_line) {
+    if constexpr (std::is_pointer_v<In>) {
+      const auto& short_line = engine<In, Out>(p).short_line;
+      if (p.way == Pass::rows && short_line) {
         for (int64_t i = r.begin; i < r.end; ++i)
-          line(p).engine->short_line->run(dir, in + i * a.in, p.in, out + i * a.out, p.out, by);
+          short_line->run(dir, in + i * a.in, p.in, out + i * a.out, p.out, by);
         return;
       }
+    }
     for (int64_t i = r.begin; i < r.end; i += p.block)
       block(p, std::min(p.block, r.end - i), a, in + i * a.in, out + i * a.out, by);
   }
@@ -193,6 +195,13 @@ struct Worker {
   }
   void columns(const Pass& p, int64_t count, C* in, int64_t is, R* out, int64_t os, R by) const {
     real(p).backward_columns(count, in, is, out, os, by, work);
+  }
+  template <class In, class Out>
+  static const auto& engine(const Pass& p) {
+    if constexpr (std::same_as<In, Out>)
+      return *line(p).engine;
+    else
+      return *real(p).engine;
   }
   static const Line<C>& line(const Pass& p) { return *static_cast<const Line<C>*>(p.line); }
   static const RealLine<C>& real(const Pass& p) { return *static_cast<const RealLine<C>*>(p.line); }

@@ -84,12 +84,14 @@ SparseStatus add_hint(SparseMatrixHandle<Int>* a, Use use, const SparseMatrixDes
 }
 
 // Arrays of our own let callers release theirs. New values will come in the order of the first.
+// Rows by themselves serve solves with either operation, but for rows of blocks.
 template <class Int>
 void prepare_matrix(SparseMatrixHandle<Int>& a) {
   bool plain = false, turned = false, conjugated = false;
   for (const HintRecord* h = a.hints; h; h = h->next) {
     const SparseMatrixKind kind = h->use.matrix.matrix_kind;
-    const bool turns = kind != SparseMatrixKind::symmetric && kind != SparseMatrixKind::hermitian;
+    const bool turns = kind != SparseMatrixKind::symmetric && kind != SparseMatrixKind::hermitian &&
+                       !(is_solve(h->use.task) && a.format == SparseFormat::csr);
     plain |= h->use.operation == SparseOp::none && h->use.task != Task::sorv;
     turned |= turns && h->use.operation != SparseOp::none;
     conjugated |= turns && h->use.operation == SparseOp::conjugate_transpose;

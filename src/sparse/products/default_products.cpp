@@ -17,6 +17,10 @@ using namespace spblas;
 
 // ---- single precision: sums that take conjugated values do so in double precision ----
 
+template <class V>
+inline auto wide(V a) {
+  return converted<ComplexDouble>(a);
+}
 // Terms that are formed and added in double precision; each sum is then rounded to its own.
 template <class V>
 struct WidenedFactors {
@@ -24,7 +28,6 @@ struct WidenedFactors {
 };
 template <bool, class V>
 inline V add_term(V sum, WidenedFactors<V> f) {
-  const auto wide = [](V a) { return converted<ComplexDouble>(a); };
   return converted<ComplexFloat>(add_product<true>(wide(sum), wide(f.lead), wide(f.other)));
 }
 
@@ -160,7 +163,6 @@ void multiply_diagonal(const Csr<T, Int>& a, int base, const Update<T>& update) 
       const double product = double(alpha) * x[r] * value;
       y[r] = overwrite ? product : product + rounded(beta * y[r]);
     } else if constexpr (conjugated && std::same_as<T, ComplexFloat>) {
-      const auto wide = [](T a) { return converted<ComplexDouble>(a); };
       const ComplexDouble product = mul(mul(wide(alpha), wide(value)), wide(x[r]));
       y[r] = converted<T>(overwrite ? product : product + wide(mul(beta, y[r])));
     } else {

@@ -8,8 +8,13 @@
 
 namespace qel::sparse {
 
-// How many entries ahead slices are fetched: a solve reads none while it waits for its rows.
-inline constexpr int64_t fetched_ahead = 256;
+// Fetches entries ahead of the next ones of a slice: a solve reads none while it waits for its
+// rows. Inline always: the compiler drops calls that do nothing but prefetch.
+template <class T, class Int>
+[[gnu::always_inline]] inline void fetch_ahead(const T* value, const Int* column) {
+  __builtin_prefetch(reinterpret_cast<const char*>(value + 256) + 512);
+  __builtin_prefetch(reinterpret_cast<const char*>(column + 256) + 512);
+}
 
 // Adds the products of the rows of a slice with x, `width` entries each, to registers of rows or to
 // single ones: a chain of terms for every row. Its entries lie `height` apart.
@@ -17,7 +22,7 @@ template <template <class> class Terms = Factors, class V, int count, class T, c
 inline void add_slice(V (&sum)[count], int64_t width, int64_t height, const T* value,
                       const Int* column, const T* x) {
   for (int64_t j = 0; j < width; ++j, value += height, column += height) {
-    if constexpr (lanes<V> != 1) spblas::fetch_ahead(Row<T, Int>{value, column}, fetched_ahead);
+    if constexpr (lanes<V> != 1) fetch_ahead(value, column);
     EACH(r, count) {
       const int at = r * lanes<V>;
       sum[r] =

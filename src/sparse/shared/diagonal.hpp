@@ -98,21 +98,43 @@ Crossings<Int> crossings(const MatrixRecord<Int>& m) {
   return {m.rows, m.row_begin.data, m.ends(), m.col_index.data, m.index_base};
 }
 
-// Finds the first entry of each row that is not left of the diagonal. `in_order`: those behind it
-// are right of it; else the search ends early. `complete`: every row has its diagonal.
-struct Diagonals {
-  bool in_order, complete;
-};
+// Finds the diagonal of each row, until a row is in disorder.
 template <class Int>
-Diagonals find_diagonals(int64_t n, const Crossings<Int>& rows, Int* at) {
+void find_diagonals(const MatrixRecord<Int>& m, Diagonals<Int>& found) {
+  const Crossings<Int> rows = crossings(m);
   bool complete = true;
-  for (int64_t r = 0; r < n; ++r) {
+  for (int64_t r = 0; r < m.rows; ++r) {
     const Crossing c = rows[r];
-    at[r] = rows.from(r) + c.left;
-    if (c.diagonal == Crossing::disorder) return {false, false};
+    if (c.diagonal == Crossing::disorder) return;
+    found.at.data[r] = rows.from(r) + c.left;
     complete &= c.diagonal == Crossing::stored;
   }
-  return {true, complete};
+  found.in_order = true, found.complete = complete;
+}
+// Whether most rows have the entry before their diagonal. Some 256 of them tell.
+template <class Int>
+bool chained(const MatrixRecord<Int>& m, const Int* at) {
+  const int64_t step = m.rows / 256 + 1;
+  int64_t seen = 0, count = 0;
+  for (int64_t r = 0; r < m.rows; r += step, ++seen)
+    count += at[r] > m.row_begin.data[r] - m.index_base &&
+             m.col_index.data[at[r] - 1] - m.index_base == r - 1;
+  return 2 * count >= seen;
+}
+
+// Null when memory is refused.
+template <class Int>
+const Diagonals<Int>* diagonals_of(const MatrixRecord<Int>& m) {
+  return m.diagonals.get([&]() -> std::unique_ptr<Diagonals<Int>> {
+    std::unique_ptr<Diagonals<Int>> found(new (std::nothrow) Diagonals<Int>);
+    if (!found || !found->at.make(m.rows * sizeof(Int))) return nullptr;
+    if (m.col_index.data) find_diagonals(m, *found);
+    if (found->in_order)
+      found->chained = chained(m, found->at.data);
+    else
+      found->at = {};
+    return found;
+  });
 }
 
 }  // namespace qel::sparse

@@ -1,6 +1,7 @@
 #pragma once
 
-// What solves and smoothers do with a row: its products leave a sum, which the diagonal divides.
+// What solves and smoothers do with a row: its products leave a sum or join one, and the diagonal
+// divides it.
 
 #include "base/divided.hpp"
 #include "spblas/rows.hpp"
@@ -24,6 +25,31 @@ template <bool fused, class V>
   } else {
     return fused ? fnma(f.lead, f.other, sum) : sum - f.lead * f.other;
   }
+}
+
+// By fused steps alone, two for each part. Real products are fused.
+template <class V>
+inline V add_fused(V sum, V a, V b) {
+  if constexpr (requires { real_parts(a); })
+    return fma(imaginary_parts(b), swap_parts(conj(a)), fma(real_parts(b), a, sum));
+  else
+    return fma(a, b, sum);
+}
+
+// A product whose parts join a sum one after the other: fused, or each of them rounded first.
+template <class V>
+struct Joining {
+  V lead, other;
+};
+template <bool fused, class V>
+[[gnu::always_inline]] inline V add_term(V sum, Joining<V> f) {
+  if constexpr (fused)
+    return add_fused(sum, f.other, f.lead);
+  else if constexpr (requires { real_parts(sum); })
+    return add_alternately(sum + multiply_parts(real_parts(f.lead), f.other),
+                           multiply_parts(imaginary_parts(f.lead), swap_parts(f.other)));
+  else
+    return sum + f.lead * f.other;
 }
 
 // A lane for each of `count` terms through the whole row; the rest in turn.

@@ -38,8 +38,8 @@ template <bool upper, class T, class Int>
   const Range range = a.template range<upper>(r);
   const Row<T, Int> row{a.values + range.from, a.columns + range.from, range.to - range.from};
   fetch_next(row, upper);
-  const T* const diagonal = a.unit ? nullptr : a.values + a.at[r];
-  store_whole(x + r, find_unknown<upper>(row, diagonal, alpha, b[r], x - a.base));
+  const T left = subtract_entries<upper>(row, alpha, b[r], Found<T>{x - a.base});
+  store_whole(x + r, a.unit ? left : quotient(left, a.values[a.at[r]]));
   return 0;
 }
 

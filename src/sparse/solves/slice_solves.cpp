@@ -12,7 +12,7 @@ template <class V, int count, class T, class Int>
 [[gnu::always_inline]] inline void subtract_slice(V (&left)[count], int64_t width, int64_t height,
                                                   const T* value, const Int* column, const T* x) {
   const auto next = [&](const auto& take) __attribute__((always_inline)) {
-    if constexpr (lanes<V> != 1) spblas::fetch_ahead(Row<T, Int>{value, column}, fetched_ahead);
+    if constexpr (lanes<V> != 1) fetch_ahead(value, column);
     EACH(r, count)
       take(r, load<V>(value + r * lanes<V>), spblas::gather<V>(x, column + r * lanes<V>));
     value += height, column += height;

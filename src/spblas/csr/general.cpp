@@ -14,14 +14,23 @@ inline constexpr SumPlan long_row_sum = plan({1, 4, 4, fused}, Rest::apart),
                          short_row_sum =
                              plan({.accumulators = 1, .lanes = 4, .step = 4, .folded = true},
                                   Rest::backwards);
-void gather_by_average(int32_t first, int32_t last, int32_t m, double alpha,
-                       const Csr<double, int32_t>& a, const double* x, double* y, double beta) {
-  if (m >= 11 && a.end[m - 1] / m >= 11)
-    for_rows(int64_t{first} - 1, last, alpha, beta, y,
-             [&](int64_t r) { return row_sum<long_row_sum, false>(a[r], x); });
-  else
-    for_rows(int64_t{first} - 1, last, alpha, beta, y,
-             [&](int64_t r) { return row_sum<short_row_sum, false>(a[r], x); });
+template <class Fetch>
+void gather_by_average(int64_t first, int64_t last, bool long_rows, double alpha,
+                       const Csr<double, int32_t>& a, const double* x, double* y, double beta,
+                       const Fetch& fetch) {
+  if (long_rows)
+    return for_rows(first, last, alpha, beta, y, [&](int64_t r) {
+      const Row<double, int32_t> row = a[r];
+      fetch(row);
+      return row_sum<long_row_sum, false>(row, x);
+    });
+  const bool overwrite = is_zero(beta);
+  const auto gather = [&](int64_t r, const Row<double, int32_t>& row)
+      __attribute__((always_inline)) {
+    const double sum = row_sum<short_row_sum, false>(row, x);
+    y[r] = overwrite ? scaled(sum, alpha) : combined<false>(sum, alpha, beta, y[r]);
+  };
+  for_lengths(first, last, a, fetch, gather);
 }
 
 // Rows first to last spread over all of y. The average length of the rows decides which factor
@@ -34,8 +43,10 @@ template <class T, class Int, bool conjugated>
   const double average =
       double(int64_t{a.end[last - 1]} - a.begin[first - 1]) / double(int64_t{last} - first + 1);
   const int step = !Complex<T> || average < 6 ? 1 : average < 30 ? 2 : 4;
+  const FetchPages fetch(a, int64_t{first} - 1, last);
   for (int64_t r = int64_t{first} - 1; r < last; ++r) {
     const Row<T, Int> row = a[r];
+    fetch(row);
     const T factor = scaled(x[r], alpha);
     const int64_t whole = row.count - row.count % step;
     add_multiple<conjugated>(row, 0, whole, factor, step == 4, y);
@@ -51,7 +62,10 @@ inline void multiply(Int first, Int last, const Int* m, const Int* k, T alpha, c
     scale_result(*k, beta, y);
     scatter_by_average<T, Int, conjugated>(first, last, alpha, a, x, y - v.base);
   } else if constexpr (std::same_as<T, double> && sizeof(Int) == 4) {
-    gather_by_average(first, last, *m, alpha, a, x - v.base, y, beta);
+    const bool long_rows = *m >= 11 && a.end[*m - 1] / *m >= 11;
+    with_fetch(a, int64_t{first} - 1, last, false, [&](const auto& fetch) {
+      gather_by_average(int64_t{first} - 1, last, long_rows, alpha, a, x - v.base, y, beta, fetch);
+    });
   } else {
     gather_rows<conjugated, 1>({int64_t{first} - 1, last}, a, alpha,
                                SeparateColumns<const T>{x - v.base, 0}, SeparateColumns<T>{y, 0},

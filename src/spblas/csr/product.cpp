@@ -1,5 +1,6 @@
 // Products of two matrices in compressed rows.
 
+#include "base/dispatch.hpp"
 #include "spblas/csr/result.hpp"
 
 namespace qel::spblas {
@@ -32,12 +33,20 @@ class Repetition {
     moved.data[0] = moved.data[1] = false;
     for (int64_t r = 2; r <= rows_of_b; ++r) moved.data[r] = is_moved(b[r], b[r - 1], 1);
   }
-  bool operator()(const Row<T, Int>& row, const Row<T, Int>& before) const {
-    if (row.count <= 0) return false;
-    if (is_moved(row, before, 0)) return true;
-    return moved.data && is_moved(row, before, 1) &&
-           std::all_of(row.column, row.column + row.count,
-                       [&](Int r) { return uint64_t(r) <= uint64_t(rows_of_b) && moved.data[r]; });
+  // How far the columns have moved: 0 or 1, or -1 where they do not repeat.
+  int operator()(const Row<T, Int>& row, const Row<T, Int>& before) const {
+    if (row.count <= 0 || row.count != before.count) return -1;
+    const bool further = row.column[0] != before.column[0];
+    if ((further && !moved.data) || !is_moved(row, before, further)) return -1;
+    if (!further) return 0;
+    bool all = true;
+    with_size<1, 8>(row.count, [&](auto count) {
+      for (int64_t i = 0; i < count; ++i) {
+        const uint64_t r = row.column[i];
+        all = all && r <= uint64_t(rows_of_b) && moved.data[r];
+      }
+    });
+    return all ? 1 : -1;
   }
 
  private:
@@ -47,9 +56,71 @@ class Repetition {
     return last;
   }
   static bool is_moved(const Row<T, Int>& row, const Row<T, Int>& before, Int step) {
-    return row.count == before.count &&
-           std::equal(row.column, row.column + std::max<int64_t>(row.count, 0), before.column,
-                      [=](Int x, Int y) { return x == y + step; });
+    if (row.count != before.count) return false;
+    Int differences = 0;
+    with_size<1, 8>(row.count, [&](auto count) {
+      for (int64_t i = 0; i < count; ++i) differences |= (row.column[i] - before.column[i]) ^ step;
+    });
+    return differences == 0;
+  }
+};
+
+// Rows of A * B one after the other. What every term of a row adds to is kept, and serves the rows
+// behind it that repeat its columns.
+template <class T, class Int>
+class RowProducts {
+  static constexpr int64_t most = 4096;
+  const Csr<T, Int>&a, &b;
+  Int* place;
+  Repetition<T, Int> repeats;
+  int64_t before = 0, count = 0;  // of the last row
+  Int* column = nullptr;
+  bool known = false;  // whether its targets are
+  Int target[most];
+
+ public:
+  RowProducts(int64_t rows, const Csr<T, Int>& a, const Csr<T, Int>& b, Int* place)
+      : a(a), b(b), place(place), repeats(rows, a, b) {}
+
+  int64_t write(int64_t r, int64_t stored, int64_t room, Int* to, T* value) {
+    const int64_t step = r > 0 ? repeats(a[r], a[r - 1]) : -1;
+    if (step < 0 || count > room || !find_targets(a[r - 1])) {
+      known = false;
+      count = multiply_row(a[r], b, place, stored, room, to, ElementTerms<EntryOfBLeads, T>{value});
+    } else {
+      for (int64_t i = 0; i < count; ++i) to[i] = column[i] + step;
+      add_terms(a[r], value);
+    }
+    before = stored, column = to;
+    return count;
+  }
+
+ private:
+  // Where the terms of the last row went.
+  bool find_targets(const Row<T, Int>& last) {
+    if (known) return true;
+    int64_t terms = 0;
+    for (int64_t i = 0; i < last.count; ++i) terms += std::max<int64_t>(b[last.column[i]].count, 0);
+    if (terms > most) return false;
+    Int* next = target;
+    for (int64_t i = 0; i < last.count; ++i) {
+      const Row<T, Int> row = b[last.column[i]];
+      for (int64_t j = 0; j < row.count; ++j) *next++ = place[row.column[j]] - before;
+    }
+    return known = true;
+  }
+  void add_terms(const Row<T, Int>& row, T* value) const {
+    std::fill_n(value, count, -T{});  // the first term stays as it is
+    const Int* to = target;
+    for (int64_t i = 0; i < row.count; ++i) {
+      const T factor = row.value[i];
+      const Row<T, Int> other = b[row.column[i]];
+#pragma GCC unroll 4
+      for (int64_t j = 0; j < other.count; ++j) {
+        T& sum = value[*to++];
+        sum = EntryOfBLeads::add(sum, factor, other.value[j]);
+      }
+    }
   }
 };
 
@@ -60,19 +131,24 @@ Int multiply(Pass pass, int64_t rows, const Csr<T, Int>& a, const Csr<T, Int>& b
   const core::Work<Int> place(n, 128);
   if (n > 0 && !place.data) return -1;
   std::fill_n(place.data, n, -1);
-  const Repetition<T, Int> repeats(pass == Pass::count ? rows : 0, a, b);
+  if (pass != Pass::count) {
+    RowProducts<T, Int> products(rows, a, b, place.data - 1);
+    return c.build(
+        pass, rows, stored, [](int64_t) { return 0; },
+        [&](int64_t r, int64_t before, int64_t room, Int* column, T* value) {
+          return products.write(r, before, room, column, value);
+        });
+  }
+  const Repetition<T, Int> repeats(rows, a, b);
   int64_t size = 0;
   return c.build(
       pass, rows, stored,
       [&](int64_t r) {
-        if (r == 0 || !repeats(a[r], a[r - 1]))
+        if (r == 0 || repeats(a[r], a[r - 1]) < 0)
           size = count_columns(a[r], b, place.data - 1, Int(-2 - r));
         return size;
       },
-      [&](int64_t r, int64_t before, int64_t room, Int* column, T* value) {
-        return multiply_row(a[r], b, place.data - 1, before, room, column,
-                            ElementTerms<EntryOfBLeads, T>{value});
-      });
+      [](auto&&...) { return 0; });
 }
 
 // The same in ascending columns and without zeros.

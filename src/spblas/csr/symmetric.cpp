@@ -15,32 +15,54 @@ struct Mirror {
   bool conjugated, negated;  // the mirrored value beside the stored one
 };
 
+// Calls beside(i) for the entries of a row in a triangle and other(i) for the others, in turn.
+// Those of a triangle mostly follow each other.
+template <class T, class Int, class Beside, class Other>
+[[gnu::always_inline]] inline void for_parts(const Row<T, Int>& row, const Side<Int>& triangle,
+                                             const Beside& beside, const Other& other) {
+  for (int64_t i = 0; i < row.count; ++i) {
+    while (triangle(row.column[i])) {
+      beside(i);
+      if (++i == row.count) return;
+    }
+    other(i);
+  }
+}
+
+// The same matrix where rows count from `base` and arrays from their first element: loops need
+// fewer registers.
+template <class Int>
+inline constexpr Int zero = 0;
+template <class T, class Int>
+inline Csr<T, Int> counted_from(int base, const Csr<T, Int>& a) {
+  return {a.value - *a.origin, a.column - *a.origin, a.begin - base, a.end - base, &zero<Int>};
+}
+
 // In running sums; diagonal entries always give way to x.
 template <class T, class Int, bool conjugated>
 constexpr bool value_leads = sizeof(Int) == 8 && (std::same_as<Real<T>, float> || !conjugated);
 
 // Each row in one pass: the triangle's entries go to the row's sum and to their mirrors.
-template <class T, class Int, bool conjugated, Mirror mirror>
+template <class T, class Int, bool conjugated, Mirror mirror, class Fetch>
 [[gnu::noinline, gnu::noclone]] void by_running_sums(Int first, Int last, T alpha,
-                                                     const Csr<T, Int>& a, int base, const T* x,
-                                                     T* y) {
-  for (int64_t r = int64_t{first} - 1; r < last; ++r) {
-    const Row<T, Int> row = a[r];
-    const Int own = r + base;
-    const Side<Int> triangle(mirror.upper, own, false);
-    const T factor = scaled(x[own], alpha);
-    T sum = mirror.diagonal == MainDiagonal::unit ? x[own] : T{};
-    for_entries(row, 0, row.count, [&](int64_t i) {
+                                                     const Csr<T, Int>& all, int base, const T* x,
+                                                     T* y, Fetch fetch) {
+  const Csr<T, Int> a = counted_from(base, all);
+  for (int64_t own = int64_t{first} - 1 + base, end = int64_t{last} + base; own < end; ++own) {
+    const Row<T, Int> row = a[own];
+    fetch(row);
+    const T element = x[own], factor = scaled(element, alpha);
+    T sum = mirror.diagonal == MainDiagonal::unit ? element : T{};
+    const auto mirrored = [&](int64_t i) {
       const Int column = row.column[i];
       const T stored = row.value[i], value = conjugated ? conj(stored) : stored;
-      if (!triangle(column)) [[unlikely]] {
-        if (column == own && mirror.diagonal == MainDiagonal::stored)
-          sum = add_product<true>(sum, x[own], value);
-        return;
-      }
       y[column] = add_scaled(y[column], mirror.conjugated ? conj(stored) : stored, factor);
       sum = value_leads<T, Int, conjugated> ? add_product<true>(sum, value, x[column])
                                             : add_product<true>(sum, x[column], value);
+    };
+    for_parts(row, Side<Int>(mirror.upper, own, false), mirrored, [&](int64_t i) {
+      if (row.column[i] == own && mirror.diagonal == MainDiagonal::stored)
+        sum = add_product<true>(sum, element, conjugated ? conj(row.value[i]) : row.value[i]);
     });
     y[own] = add_scaled(y[own], sum, alpha);
   }
@@ -55,8 +77,10 @@ template <class T, class Int, bool conjugated, Mirror mirror, SumPlan order>
   constexpr bool single_wide = std::same_as<T, ComplexFloat> && sizeof(Int) == 8;
   constexpr bool unit = mirror.diagonal == MainDiagonal::unit;
   constexpr int round = order.stages[order.stages[1].step > 0].step;
+  const FetchPages fetch(a, int64_t{first} - 1, last);
   for (int64_t r = int64_t{first} - 1; r < last; ++r) {
     const Row<T, Int> row = a[r];
+    fetch(row);
     const Int own = r + base;
     const Side<Int> triangle(mirror.upper, own, false);
     const T scaled_x = scaled(x[own], alpha), factor = mirror.negated ? -scaled_x : scaled_x;
@@ -68,17 +92,17 @@ template <class T, class Int, bool conjugated, Mirror mirror, SumPlan order>
     };
     T sum{};
     if (row.count < round) {
-      for_entries(row, 0, row.count, [&](int64_t i) {
-        const Int column = row.column[i];
-        const T value = conjugated ? conj(row.value[i]) : row.value[i];
-        if (!triangle(column)) [[unlikely]] {
-          if (column == own && mirror.diagonal == MainDiagonal::stored)
-            sum = add_product<false>(sum, x[own], value);
-          return;
-        }
-        sum = add_product<false>(sum, x[column], value);
-        add_mirrored(i);
-      });
+      const auto value = [&](int64_t i) { return conjugated ? conj(row.value[i]) : row.value[i]; };
+      for_parts(
+          row, triangle,
+          [&](int64_t i) {
+            sum = add_product<false>(sum, x[row.column[i]], value(i));
+            add_mirrored(i);
+          },
+          [&](int64_t i) {
+            if (row.column[i] == own && mirror.diagonal == MainDiagonal::stored)
+              sum = add_product<false>(sum, x[own], value(i));
+          });
     } else {
       const Side<Int> counted(mirror.upper, own, mirror.diagonal == MainDiagonal::stored);
       sum = row_sum<order, conjugated>(row, x, counted);
@@ -114,8 +138,10 @@ inline void multiply(Int first, Int last, const Int*, const Int* k, T alpha, con
     by_whole_rows<T, Int, conjugated, mirror, order>(first, last, alpha, a, v.base, x - origin,
                                                      y - origin);
   } else {
-    by_running_sums<T, Int, conjugated, mirror>(first, last, alpha, a, v.base, x - origin,
-                                                y - origin);
+    with_fetch(a, int64_t{first} - 1, last, false, [&](auto fetch) {
+      by_running_sums<T, Int, conjugated, mirror>(first, last, alpha, a, v.base, x - origin,
+                                                  y - origin, fetch);
+    });
   }
 }
 

@@ -56,8 +56,10 @@ template <SumPlan order, class T, class Int>
                                          Variant v, T alpha, const T* x, T* y, T beta) {
   const bool overwrite = is_zero(beta), conjugated = is_conjugated(v.op);
   constexpr bool apart = order.rest == Rest::apart;
+  const FetchPages fetch(a, first, last);
   for (int64_t r = first; r < last; ++r) {
     Row<T, Int> row = a[r];
+    fetch(row);
     const Int own = r + v.base;
     const Side<Int> counted(v.upper, own, !v.unit);
     T sum = v.unit ? x[own] : T{}, in_front{};
@@ -86,11 +88,13 @@ template <class T, class Int>
 [[gnu::noinline]] void scatter_triangle(int64_t m, const Csr<T, Int>& a, Variant v, T alpha,
                                         const T* x, T* y) {
   const bool conjugated = is_conjugated(v.op), value_first = sizeof(Int) == 8 && v.unit;
+  const FetchPages fetch(a, 0, m);
   for (int64_t r = 0; r < m; ++r) {
     const Int own = r + v.base;
     const Side<Int> counted(v.upper, own, !v.unit);
     const T factor = value_first ? x[r] : scaled(x[r], alpha);
     Row<T, Int> row = a[r];
+    fetch(row);
     if constexpr (Complex<T>) {  // the products of a register at once
       using V = Vec<T>;
       for (; row.count >= V::lanes;
@@ -117,10 +121,12 @@ inline void solve(Int m, const Csr<T, Int>& a, T* vector) {
   const TriangleRule t = triangle_rule(v, m);
   const SeparateColumns<T> x{vector - v.base, 0};
   const auto by_rows = [&](auto x) {
-    if constexpr (v.upper)
-      solve_upper<upper_sum<T, Int>(Columns::one, v.base), conjugated>(a, t, x);
-    else
-      solve_lower<conjugated>(a, t, x);
+    with_fetch(a, 0, m, v.upper, [&](auto fetch) {
+      if constexpr (v.upper)
+        solve_upper<upper_sum<T, Int>(Columns::one, v.base), conjugated>(a, t, x, fetch);
+      else
+        solve_lower<conjugated>(a, t, x, fetch);
+    });
   };
   if constexpr (is_transposed(v.op))
     solve_by_columns<1>({0, m}, a, t,

@@ -112,16 +112,22 @@ TYPED_TEST(Compact, KeepsLanesApart) {
     }
 }
 
-TEST(CompactTrsm, LeavesUnknownOptionsAlone) {
-  Batch<double> a(column_major, 182, 2, 2, 4), b(column_major, 182, 2, 3, 4);
+// Unknown codes ask for no solve, and the factor holds all the same. A is not read.
+TYPED_TEST(Compact, OnlyScalesForUnknownOptions) {
+  using T = TypeParam;
   Random random;
-  b.fill(random);
-  const Batch<double> before = b;
-  trsm(141, 121, 110, 131, 2, a, b);
-  trsm(141, 121, 111, 133, 2, a, b);
-  EXPECT_TRUE(b.a == before.a);
-  trsm(0, 0, 0, 0, -0.0, a, b);  // zero all the same
-  EXPECT_TRUE(b.a == Batch<double>(b).fill([](auto...) { return 0.0; }).a);
+  for (const int32_t format : {0, 181, 182, 183})
+    for (const auto [op, diag] : {std::array{110, 131}, {111, 133}, {0, 0}})
+      for (const T alpha : {T{1}, T{2}, T{-0.0}}) {
+        const int64_t w = lanes<T>(format);
+        Batch<T> a(column_major, format, 2, 2, w), b(column_major, format, 2, 3, w);
+        a.fill([](auto...) { return poison<T>(); });
+        b.fill(random);
+        Batch<T> want = b;
+        want.fill([&](auto... at) { return is_zero(alpha) ? T{} : mul(alpha, b.get(at...)); });
+        trsm(141, 121, op, diag, alpha, a, b);
+        EXPECT_TRUE(b.a == want.a) << format << ' ' << op << ' ' << diag;
+      }
 }
 
 }  // namespace

@@ -9,11 +9,8 @@
 
 namespace qel::dft {
 
-struct Matrix {
-  int rows, columns;
-};
 // The fastest for each length, and those that differ in single and double precision.
-inline constexpr Matrix matrices[] = {
+inline constexpr MatrixSize matrices[] = {
     {4, 4},   {2, 9},   {3, 7},   {2, 11},  {4, 6},   {5, 5},   {2, 13},  {9, 3},   {4, 7},
     {8, 4},   {3, 11},  {5, 7},   {3, 13},  {4, 10},  {6, 7},   {4, 11},  {5, 9},   {4, 12},
     {7, 7},   {5, 10},  {4, 13},  {6, 9},   {5, 11},  {4, 14},  {4, 15},  {9, 7},   {8, 8},
@@ -22,7 +19,7 @@ inline constexpr Matrix matrices[] = {
     {9, 12},  {10, 11}, {8, 14},  {9, 13},  {10, 12}, {11, 11}, {5, 25},  {14, 9},  {8, 16},
     {9, 15},  {10, 14}, {12, 12}, {10, 15}, {20, 8},  {12, 14}, {12, 15}, {16, 12}, {20, 10},
     {15, 15}, {20, 12}, {10, 25}, {16, 16}, {20, 16}, {20, 20}, {20, 25}, {32, 16}, {32, 32}};
-inline constexpr Matrix others[2][3] = {{{4, 5}, {4, 9}, {6, 5}}, {{2, 10}, {6, 6}, {5, 6}}};
+inline constexpr MatrixSize others[2][3] = {{{4, 5}, {4, 9}, {6, 5}}, {{2, 10}, {6, 6}, {5, 6}}};
 
 // Where column `begin` of the matrix stands in a line: its rows are `columns` elements apart.
 template <class T, int rows, int columns>
@@ -35,8 +32,8 @@ class DenseColumns {
     return load<V>(first_ + row * columns);
   }
   template <class V>
-  void put(int row, V x) const {
-    store(first_ + row * columns, x);
+  void put(int row, V x, int count) const {
+    store_partial(first_ + row * columns, x, count);
   }
 
  private:
@@ -52,8 +49,10 @@ class SteppingColumns {
     return load_row<V>(rows_[row], step_);
   }
   template <class V>
-  void put(int row, V x) const {
-    store_row(rows_[row], step_, x);
+  void put(int row, V x, int count) const {
+    if (count == V::lanes) return store_row(rows_[row], step_, x);
+    EACH(l, V::lanes)
+      if (l < count) rows_[row][l * step_] = x[l];
   }
 
  private:
@@ -62,29 +61,37 @@ class SteppingColumns {
   Legs<T, rows, 4> rows_;
 };
 
-template <template <class, int, int> class Access, class V, Matrix m, Dir dir,
+template <template <class, int, int> class Access, class V, MatrixSize m, Dir dir,
           class C = typename V::Element>
 [[gnu::flatten]] void whole(const C* in, int64_t is, C* out, int64_t os, const C* factors) {
   constexpr int L = V::lanes;
-  alignas(32) C mid[m.rows * m.columns];
+  constexpr int pitch = (m.rows + L - 1) / L * L;
+  alignas(32) C mid[m.columns * pitch];
   Access<const C, m.rows, m.columns> from(in, is);
-  for (int j = 0; j < m.columns; j += L, factors += m.rows * L) {
+  const auto turned = [&](int k, V x) {
+    if (k == 0) return x;
+    const C* const parts = factors + 2 * k * L;
+    return product<dir>(Parts<V>{load<V>(parts), load<V>(parts + L)}, x);
+  };
+  for (int j = 0; j < m.columns; j += L, factors += 2 * m.rows * L) {
     const int column = std::min(j, m.columns - L);
     from.begin(column);
-    crossed_butterfly<V, m.rows, dir>([&](int i) { return from.template get<V>(i); },
-                                      mid + column * m.rows, m.rows, factors);
+    crossed_butterfly<V, m.rows, dir, true>([&](int i) { return from.template get<V>(i); },
+                                            mid + column * pitch, pitch, turned);
   }
   Access<C, m.columns, m.rows> to(out, os);
-  for (int j = 0; j < m.rows; j += L) {
-    const int column = std::min(j, m.rows - L);
+  const auto finish = [&](int column, auto count) {
     to.begin(column);
-    dft<m.columns, V>([&](int i) { return load<V>(mid + i * m.rows + column); },
-                      [&](int k, V x) { to.put(place<dir, m.columns>(k), x); });
-  }
+    dft<m.columns, V>([&](int i) { return load<V>(mid + i * pitch + column); },
+                      [&](int k, V x) { to.put(place<dir, m.columns>(k), x, count); });
+  };
+  constexpr int whole = m.rows / L * L;
+  for (int j = 0; j < whole; j += L) finish(j, Constant<L>{});
+  if constexpr (whole < m.rows) finish(whole, Constant<m.rows - whole>{});
 }
 
 struct ShortLines {
-  template <class C, Matrix m>
+  template <class C, MatrixSize m>
   static typename ShortLine<C>::Kernel kernel() {
     constexpr int lanes = std::min(m.rows, m.columns) < Vec<C>::lanes ? 2 : Vec<C>::lanes;
     using V = Vec<C, lanes>;
@@ -100,7 +107,7 @@ template <class C>
 auto ShortLine<C>::find(int64_t n) -> Kernel {
   Kernel found{};
   const auto look_at = [&](auto matrix) {
-    constexpr Matrix m = matrix;
+    constexpr MatrixSize m = matrix;
     if (m.rows * m.columns == n) found = ShortLines::kernel<C, m>();
   };
   repeat<std::size(matrices)>([&](auto i) { look_at(Constant<matrices[i]>{}); });

@@ -1,7 +1,10 @@
-#include "dft/line/tiny.hpp"
+#pragma once
+
+// The kernels behind Tiny. Each precision has a file of its own, as they take the compiler long.
 
 #include "dft/line/real_small.hpp"
 #include "dft/line/stage.hpp"
+#include "dft/line/tiny.hpp"
 #include "simd/columns.hpp"
 #include "simd/parts.hpp"
 
@@ -20,8 +23,6 @@ struct Kernel {  // complex lines
   }
 };
 
-constexpr bool is_real(int k, int n) { return k == 0 || 2 * k == n; }
-
 // Half a spectrum goes by pairs of reals.
 template <std::floating_point R, class C, int N>
 struct Kernel<R, C, N, Dir::forward> {
@@ -29,53 +30,16 @@ struct Kernel<R, C, N, Dir::forward> {
   static constexpr int reads = N, writes = N / 2 * 2 + 2;
   template <class V, class Read, class Write>
   static void run(const Read& read, const Write& write) {
-    V P[N / 2 + 1], Q[N / 2 + 1];
-    real_sums<N>([&](int j) { return read(j ? N - j : 0); }, P, Q);
-#pragma GCC unroll 32
-    for (int k = 0; 2 * k <= N; ++k)
-      write(2 * k, P[k]), write(2 * k + 1, is_real(k, N) ? V{} : Q[k]);
+    to_spectrum<N, V>(read, write);
   }
 };
-
-// The real parts are the same at k and N - k, the imaginary parts opposite: in one line of their
-// sums, the former meet the cosines only and the latter the sines.
 template <class C, std::floating_point R, int N>
 struct Kernel<C, R, N, Dir::backward> {
   using Element = R;
   static constexpr int reads = N / 2 * 2 + 2, writes = N;
   template <class V, class Read, class Write>
   static void run(const Read& read, const Write& write) {
-    if constexpr (N == 8) return run_8<V>(read, write);
-    V P[N / 2 + 1], Q[N / 2 + 1];
-    const auto sum = [&](int k) {
-      const int at = 2 * std::min(k, N - k);
-      if (is_real(k, N)) return read(at);
-      return 2 * k < N ? read(at) + read(at + 1) : read(at) - read(at + 1);
-    };
-    real_sums<N>(sum, P, Q);
-#pragma GCC unroll 32
-    for (int j = 0; 2 * j <= N; ++j)
-      if (is_real(j, N))
-        write(j, P[j]);
-      else
-        write(j, P[j] - Q[j]), write(N - j, P[j] + Q[j]);
-  }
-
- private:
-  // By itself, it takes half the steps.
-  template <class V, class Read, class Write>
-  static void run_8(const Read& read, const Write& write) {
-    const V first = read(0), middle = read(8), re2 = read(4), im2 = read(5);
-    const V re = read(2) + read(6), im = read(3) - read(7);
-    const V re_turned = read(2) - read(6), im_turned = read(3) + read(7);
-    const V a = add(first + middle, 2, re2), b = add(first + middle, -2, re2);
-    const V c = add(first - middle, -2, im2), d = add(first - middle, 2, im2);
-    constexpr long double root = 2 * cosine(1, 8);
-    const V p = re_turned - im_turned, q = re_turned + im_turned;
-    write(0, add(a, 2, re)), write(4, add(a, -2, re));
-    write(2, add(b, -2, im)), write(6, add(b, 2, im));
-    write(1, add(c, root, p)), write(5, add(c, -root, p));
-    write(3, add(d, -root, q)), write(7, add(d, root, q));
+    from_spectrum<N, V>(read, write);
   }
 };
 
@@ -162,9 +126,11 @@ void adjacent_lines(const In* in, int64_t is, Out* out, int64_t os, Scale scaled
       store_parts(out + k / 2 * os, Parts<V>{y[k], y[k + 1]});
 }
 
-template <class Out>
-auto multiply_by(Real<Out> scale) {
-  return [=]<class V>(V x) { return multiply_parts(splat_parts<V>(scale), x); };
+// work(scaled), which multiplies the results unless that is by 1.
+template <class Out, class Work>
+auto with_scale(Real<Out> scale, const Work& work) {
+  if (scale == 1) return work([](auto x) { return x; });
+  return work([=]<class V>(V x) { return multiply_parts(splat_parts<V>(scale), x); });
 }
 
 // take(type of registers, in, out) for as many lines as fill whole ones, then half ones; returns
@@ -188,43 +154,47 @@ template <class K, class In, class Out>
 }
 
 template <class K, class In, class Out>
-[[gnu::flatten]] void dense(int64_t lines, const In* in, int64_t, int64_t il, Out* out, int64_t,
-                            int64_t ol, Real<Out> scale) {
-  const auto scaled = multiply_by<Out>(scale);
-  lines = take_groups<typename K::Element>(
-      lines, in, il, out, ol, [=]<class V>(std::type_identity<V>, const In* from, Out* to) {
-        dense_lines<K, V>(from, il, to, ol, scaled);
-      });
-  for (; lines > 0; --lines, in += il, out += ol)
-    if (scale == 1)
-      dense_line<K>(in, out);
-    else
-      one_line<K>(DensePlaces<const In>{in}, DensePlaces<Out>{out}, scaled);
+[[gnu::flatten]] void dense(const Spread& s, const In* in, Out* out, Real<Out> scale) {
+  with_scale<Out>(scale, [&](auto scaled) {
+    const int64_t il = s.il, ol = s.ol;
+    int64_t lines = take_groups<typename K::Element>(
+        s.lines, in, il, out, ol, [=]<class V>(std::type_identity<V>, const In* from, Out* to) {
+          dense_lines<K, V>(from, il, to, ol, scaled);
+        });
+    for (; lines > 0; --lines, in += il, out += ol)
+      if (scale == 1)
+        dense_line<K>(in, out);
+      else
+        one_line<K>(DensePlaces<const In>{in}, DensePlaces<Out>{out}, scaled);
+  });
 }
 
 template <class K, class In, class Out>
-[[gnu::flatten]] void stepping(int64_t lines, const In* in, int64_t is, int64_t il, Out* out,
-                               int64_t os, int64_t ol, Real<Out> scale) {
+[[gnu::flatten]] void stepping(const Spread& s, const In* in, Out* out, Real<Out> scale) {
   constexpr int legs_in = Complex<In> && !Complex<Out> ? K::reads / 2 : K::reads,
                 legs_out = Complex<Out> && !Complex<In> ? K::writes / 2 : K::writes;
-  const auto each = [=](auto scaled) {
-    for (int64_t l = 0; l < lines; ++l)
-      one_line<K>(SteppingPlaces<const In, legs_in>(in + l * il, is),
-                  SteppingPlaces<Out, legs_out>(out + l * ol, os), scaled);
+  const auto each = [=, lines = s.lines, is = s.is, il = s.il, os = s.os, ol = s.ol](auto scaled) {
+    for (int64_t l = 0; l < lines; ++l) {
+      int64_t from = is, to = os;
+      asm("" : "+r"(from), "+r"(to));
+      one_line<K>(SteppingPlaces<const In, legs_in>(in + l * il, from),
+                  SteppingPlaces<Out, legs_out>(out + l * ol, to), scaled);
+    }
   };
-  if (scale == 1) return each([](auto x) { return x; });
-  each(multiply_by<Out>(scale));
+  with_scale<Out>(scale, each);
 }
 
 template <class K, class In, class Out>
-[[gnu::flatten]] void adjacent(int64_t lines, const In* in, int64_t is, int64_t, Out* out,
-                               int64_t os, int64_t, Real<Out> scale) {
-  const auto scaled = multiply_by<Out>(scale);
-  lines = take_groups<typename K::Element>(
-      lines, in, 1, out, 1, [=]<class V>(std::type_identity<V>, const In* from, Out* to) {
-        adjacent_lines<K, V>(from, is, to, os, scaled);
-      });
-  if (lines > 0) stepping<K>(lines, in, is, 1, out, os, 1, scale);
+[[gnu::flatten]] void adjacent(const Spread& s, const In* in, Out* out, Real<Out> scale) {
+  const int64_t is = s.is, os = s.os;
+  const auto groups = [&](auto scaled) {
+    return take_groups<typename K::Element>(
+        s.lines, in, 1, out, 1, [=]<class V>(std::type_identity<V>, const In* from, Out* to) {
+          adjacent_lines<K, V>(from, is, to, os, scaled);
+        });
+  };
+  const int64_t lines = with_scale<Out>(scale, groups);
+  if (lines > 0) stepping<K>({lines, is, 1, os, 1}, in, out, scale);
 }
 
 template <class K, class In, class Out>
@@ -254,11 +224,5 @@ Tiny<In, Out> find_tiny(Dir dir, int64_t n) {
   });
   return found;
 }
-template Tiny<ComplexFloat, ComplexFloat> find_tiny(Dir, int64_t);
-template Tiny<ComplexDouble, ComplexDouble> find_tiny(Dir, int64_t);
-template Tiny<float, ComplexFloat> find_tiny(Dir, int64_t);
-template Tiny<ComplexFloat, float> find_tiny(Dir, int64_t);
-template Tiny<double, ComplexDouble> find_tiny(Dir, int64_t);
-template Tiny<ComplexDouble, double> find_tiny(Dir, int64_t);
 
 }  // namespace qel::dft

@@ -1,0 +1,89 @@
+#pragma once
+
+#include "dft/line/short_line.hpp"
+#include "simd/columns.hpp"
+
+namespace qel::dft {
+
+// A line of reals that one function transforms as a whole, of many lengths up to `longest`.
+template <class C>
+class ShortRealLine {
+  using R = Real<C>;
+  static constexpr int64_t longest = 256;
+
+ public:
+  static bool serves(int64_t n) { return find(n).rows; }
+
+  Status make(const Roots<C>& roots, Memory& memory) {
+    n_ = roots.n, kernel_ = find(n_);
+    const int64_t columns = n_ / kernel_.rows, lanes = kernel_.lanes;
+    const int64_t groups = (columns + lanes - 1) / lanes;
+    R* next = memory.take<R>(groups * (kernel_.rows / 2) * 2 * lanes);
+    if (!next) return no_memory;
+    factors_ = next;
+    for (int64_t g = 0; g < groups; ++g)
+      for (int64_t k = 1; k <= kernel_.rows / 2; ++k, next += 2 * lanes)
+        for (int64_t l = 0; l < lanes; ++l) {
+          const C root = roots((std::min(g * lanes, columns - lanes) + l) * k);
+          next[l] = root.re, next[lanes + l] = root.im;
+        }
+    return ok;
+  }
+
+  void run(Dir, const R* in, C* out, R scale) const {
+    kernel_.forward(in, out, factors_);
+    if (scale != 1) multiply(n_ / 2 + 1, out, scale);
+  }
+  void run(Dir, const C* in, R* out, R scale) const {
+    kernel_.backward(in, out, factors_);
+    if (scale != 1) multiply(n_, out, scale);
+  }
+
+  // The same with any distance between elements.
+  void run(Dir dir, const R* in, int64_t is, C* out, int64_t os, R scale) const {
+    alignas(32) C copy[longest / 2 + 1];
+    R* const reals = &copy->re;
+    gather(n_, in, is, reals);
+    run(dir, reals, copy, scale);
+    for (int64_t k = 0; 2 * k <= n_; ++k) out[k * os] = copy[k];
+  }
+  void run(Dir dir, const C* in, int64_t is, R* out, int64_t os, R scale) const {
+    alignas(32) C copy[longest / 2 + 1];
+    R* const reals = &copy->re;
+    gather(n_ / 2 + 1, in, is, copy);
+    run(dir, copy, reals, scale);
+    for (int64_t j = 0; j < n_; ++j) out[j * os] = reals[j];
+  }
+
+ private:
+  // Whole registers, as the kernels read them: those would wait for single elements.
+  template <class T>
+  static void gather(int64_t n, const T* from, int64_t step, T* to) {
+    using V = Vec<T>;
+    int64_t j = 0;
+    for (; j + V::lanes <= n; j += V::lanes) store(to + j, load_row<V>(from + j * step, step));
+    for (; j < n; ++j) to[j] = from[j * step];
+  }
+  template <class T>
+  [[gnu::noinline]] static void multiply(int64_t n, T* x, R by) {
+    for (int64_t k = 0; k < n; ++k)
+      if constexpr (Complex<T>)
+        x[k] = {by * x[k].re, by * x[k].im};
+      else
+        x[k] *= by;
+  }
+
+  struct Kernel {
+    int64_t rows, lanes;  // of the matrix, and how many of its columns are taken at once
+    void (*forward)(const R* in, C* out, const R* factors);
+    void (*backward)(const C* in, R* out, const R* factors);
+  };
+  static Kernel find(int64_t n);
+  friend struct ShortRealLines;
+
+  int64_t n_;
+  Kernel kernel_;
+  const R* factors_;
+};
+
+}  // namespace qel::dft
