@@ -71,15 +71,19 @@ Pieces<Int> pieces_of(const MatrixRecord<Int>& m) {
   return {follow(m) ? m.row_begin.data : nullptr, m.rows, m.nnz * m.block_size * m.block_size};
 }
 
-// The sum of work(first line, last line) over the pieces, in their order.
 template <class T, class Int, class Work>
-T for_pieces(const Pieces<Int>& pieces, const Work& work) {
-  if (pieces.count == 1) return T{} + work(0, pieces.lines);
+[[gnu::noinline]] T for_many_pieces(const Pieces<Int>& pieces, const Work& work) {
   T shares[Pieces<Int>::most];
   threads::run(pieces.count, [&](int64_t i) { shares[i] = work(pieces[i], pieces[i + 1]); });
   T sum{};
   for (int64_t i = 0; i < pieces.count; ++i) sum = sum + shares[i];
   return sum;
+}
+// The sum of work(first line, last line) over the pieces, in their order.
+template <class T, class Int, class Work>
+[[gnu::always_inline]] inline T for_pieces(const Pieces<Int>& pieces, const Work& work) {
+  if (pieces.count != 1) return for_many_pieces<T>(pieces, work);
+  return T{} + work(0, pieces.lines);
 }
 
 // The driver of products with a vector, by type.

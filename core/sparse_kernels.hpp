@@ -27,10 +27,6 @@ struct Kernels;
     KERNEL(w, p, int32_t, bsr_mv_def_ker, QEL_SPARSE_BSR_MV_DEFAULT(T, Int))                    \
     KERNEL(w, p, void, bsr0ng_n_mv_ker, QEL_SPARSE_BSR_MV(T, Int))                              \
     KERNEL(w, p, void, bsr1ng_n_mv_ker, QEL_SPARSE_BSR_MV(T, Int))                              \
-    KERNEL(w, p, void, csr_ng_n_mv_ker, QEL_SPARSE_MV_ROWS(T, Int))                             \
-    KERNEL(w, p, void, csr_ng_n_mv_ker_beta, QEL_SPARSE_MV_ROWS(T, Int))                        \
-    KERNEL(w, p, void, csr_ng_n_dotmv_ker, QEL_SPARSE_DOTMV_ROWS(T, Int))                       \
-    KERNEL(w, p, void, csr_ng_n_dotmv_ker_beta, QEL_SPARSE_DOTMV_ROWS(T, Int))                  \
     KERNEL(w, p, void, csr_ng_n_mv_ker_b, QEL_SPARSE_MV_PATTERN(T, Int))                        \
     KERNEL(w, p, void, csr_ng_t_mv_ker, QEL_SPARSE_MV_TRANSPOSED(T, Int))                       \
     KERNEL(w, p, void, csr_mv_merge, QEL_SPARSE_MERGE(T, Int))                                  \

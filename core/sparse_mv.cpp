@@ -2,9 +2,13 @@
 // result only where lines of the matrix add to y at any place.
 //
 // An export calls multiply(), Product::run() picks a road by what is at hand of op(A), and the
-// threads call the kernels of src/sparse/products for some rows at a time.
+// threads call the kernels of src/sparse/products for some rows at a time. Rows of general matrices
+// go through the loops of sparse_sums.hpp, and tiny matrices through those of sparse_few.hpp.
 
+#include "core/sparse_few.hpp"
 #include "core/sparse_rows.hpp"
+#include "core/sparse_sums.hpp"
+#include "sparse/shared/subtract.hpp"
 
 using namespace qel;
 using namespace qel::sparse;
@@ -114,6 +118,13 @@ bool make_slices(const MatrixRecord<Int>& m, const T* values, Prepared<T, Int>& 
   return true;
 }
 
+// Whether one triangle stands for both.
+template <class Int>
+bool mirrors(const SparseMatrixHandle<Int>& a, SparseOp operation,
+             const SparseMatrixDescriptor& matrix) {
+  return case_of(matrix, operation, a.format == SparseFormat::csc).walk == Walk::mirror;
+}
+
 template <class T, class Int>
 std::unique_ptr<Plan> prepare(const SparseMatrixHandle<Int>& a, const Use& use) {
   std::unique_ptr<Prepared<T, Int>> made(new (std::nothrow) Prepared<T, Int>);
@@ -125,8 +136,11 @@ std::unique_ptr<Plan> prepare(const SparseMatrixHandle<Int>& a, const Use& use) 
   } else {
     auto rows = written_out<T>(a, use.operation, use.matrix);
     if (!rows) return nullptr;
-    if (!make_slices(*rows, static_cast<const T*>(rows->values.data), *made))
+    if (!make_slices(*rows, static_cast<const T*>(rows->values.data), *made)) {
+      // The triangle is half as long as its rows written out, which only help threads.
+      if (threads::count() == 1 && mirrors(a, use.operation, use.matrix)) return nullptr;
       made->rows = std::move(rows);
+    }
   }
   return made;
 }
@@ -191,9 +205,11 @@ struct Product {
     return sparse::values_of<T>(m, operation);
   }
   T dot_of(int64_t first, int64_t last) const {
-    T sum{};
-    for (int64_t r = first; r < last && dot; ++r) sum = add_product<true>(sum, x[r], y[r]);
-    return sum;
+    if (!dot) return T{};
+    constexpr SumPlan order = in_lanes<T>(4 * 32 / sizeof(T), fused);
+    return lane_sum<order>(last - first, T{}, [&]<class V>(int64_t i) {
+      return Factors<V>{load<V>(x + first + i), load<V>(y + first + i)};
+    });
   }
 
   T multiply_slices(const Prepared<T, Int>& s) const {
@@ -214,24 +230,14 @@ struct Product {
     });
   }
 
-  T multiply_rows(const MatrixRecord<Int>& m, const T* all_values) const {
-    const Int base = m.index_base;
+  T multiply_rows(const MatrixRecord<Int>& m, const T* values) const {
     return for_pieces<T>(pieces_of(m), [&](Int first, Int last) {
-      const Int* const ptr = m.row_begin.data + first;
-      const T* const values = all_values + (*ptr - base);
-      const Int* const column = m.col_index.data + (*ptr - base);
-      T sum{};
-      const auto call = [&](const auto& plain, const auto& with_dot) {
-        if (dot)
-          with_dot(first, last, base, beta, alpha, y + first, &sum, x - base, values, ptr, column);
-        else
-          plain(first, last, base, beta, alpha, y + first, x - base, values, ptr, column);
-      };
-      if (is_zero(beta))
-        call(K::csr_ng_n_mv_ker, K::csr_ng_n_dotmv_ker);
-      else
-        call(K::csr_ng_n_mv_ker_beta, K::csr_ng_n_dotmv_ker_beta);
-      return sum;
+      for_row_sums(m, values, first, last, x,
+                   [y = y, alpha = alpha, beta = beta](int64_t r, T sum) {
+                     y[r] = is_zero(beta) ? scaled(sum, alpha)
+                                          : spblas::combined<false>(sum, alpha, beta, y[r]);
+                   });
+      return dot_of(first, last);
     });
   }
 
@@ -364,14 +370,40 @@ SparseStatus multiply(SparseOp operation, const SparseMatrixDescriptor* descript
   return Product<T, Int>{*a, operation, matrix, alpha, x, beta, y, dot}.run();
 }
 
+template <class T, class Int>
+[[gnu::noinline]] SparseStatus multiply_any(QEL_SPARSE_MV(T, Int)) {
+  return multiply<T, Int>(operation, descriptor, a, alpha, x, beta, y, nullptr, false);
+}
+
+// Most calls for tiny matrices end here.
+template <class T, class Int>
+SparseStatus multiply(QEL_SPARSE_MV(T, Int)) {
+  const MatrixRecord<Int>* const m = few_entries<T>(a);
+  const bool turned = operation == SparseOp::transpose;
+  if (m && descriptor && x && y && (operation == SparseOp::none || turned)) {
+    const auto [kind, fill, diag] = *descriptor;
+    const bool triangle = fill == SparseFill::lower || fill == SparseFill::upper;
+    if (kind == SparseMatrixKind::general) {
+      const MatrixRecord<Int>* const rows = a->by_rows(turned);
+      return rows ? multiply_few(*rows, alpha, x, beta, y) : add_few(*m, alpha, x, beta, y);
+    }
+    if (kind == SparseMatrixKind::symmetric && triangle && diag == SparseDiag::non_unit &&
+        is_zero(beta) && m->rows == m->cols)
+      return (fill == SparseFill::upper) != (a->format == SparseFormat::csc)
+                 ? mirror_few<true>(*m, alpha, x, y)
+                 : mirror_few<false>(*m, alpha, x, y);
+  }
+  return multiply_any(operation, descriptor, a, alpha, x, beta, y);
+}
+
 }  // namespace
 
-#define PRODUCTS(w, Int, p, T)                                                            \
-  QEL_EXPORT SparseStatus qel_sparse_##p##_mv_##w(QEL_SPARSE_MV(T, Int)) {                \
-    return multiply<T, Int>(operation, descriptor, a, alpha, x, beta, y, nullptr, false); \
-  }                                                                                       \
-  QEL_EXPORT SparseStatus qel_sparse_##p##_dotmv_##w(QEL_SPARSE_MV(T, Int), T* dot) {     \
-    return multiply<T, Int>(operation, descriptor, a, alpha, x, beta, y, dot, true);      \
+#define PRODUCTS(w, Int, p, T)                                                        \
+  QEL_EXPORT SparseStatus qel_sparse_##p##_mv_##w(QEL_SPARSE_MV(T, Int)) {            \
+    return multiply<T, Int>(operation, descriptor, a, alpha, x, beta, y);             \
+  }                                                                                   \
+  QEL_EXPORT SparseStatus qel_sparse_##p##_dotmv_##w(QEL_SPARSE_MV(T, Int), T* dot) { \
+    return multiply<T, Int>(operation, descriptor, a, alpha, x, beta, y, dot, true);  \
   }
 QEL_SPARSE_SDCZ(PRODUCTS)
 

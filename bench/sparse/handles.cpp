@@ -111,16 +111,20 @@ QEL_SPARSE_SDCZ(ROUTINES)
 enum class Road { rows, slices, triangle };
 
 // Rows of `length` entries up to the diagonal, beyond the caches, on one thread or on all. 27
-// stands for a cube of points and their neighbours, 0 for one row with half of all entries.
+// stands for a cube of points and their neighbours, 0 for one row with half of all entries, and 1
+// for rows of 1 to 15 entries in any order.
 template <class T, class Int, Road road>
 void sparse_mv(benchmark::State& state) {
   using Call = Routines<T, Int>;
-  const int64_t given = state.range(0), length = given ? given : 8, entry = sizeof(T) + sizeof(Int);
+  const int64_t given = state.range(0), length = given > 1 ? given : 8,
+                entry = sizeof(T) + sizeof(Int);
   const int64_t long_row = given ? 0 : in_memory / entry / 2;
   const int64_t rows = (in_memory / entry - long_row) / length, side = std::cbrt(rows);
   std::vector<Int> begin{0}, column;
   for (int64_t r = 0; r < rows; ++r) {
-    const int64_t count = r == rows / 2 && long_row ? std::min(long_row, rows) : length;
+    const int64_t count = r == rows / 2 && long_row ? std::min(long_row, rows)
+                          : given == 1              ? 1 + r * r % 10007 % 15
+                                                    : length;
     for (int64_t i = 0; i < count; ++i) {
       const int64_t neighbour = r + (i / 9 - 1) * side * side + (i / 3 % 3 - 1) * side + i % 3 - 1;
       const int64_t c = given == 27 ? neighbour : count > length ? i : r - length + 1 + i;
@@ -161,12 +165,23 @@ void sparse_mv(benchmark::State& state) {
       ->Name("sparse_mv_" #p "_" #w "_triangle") \
       ->Args({16, 1})                            \
       ->Args({16, 0});
-const std::vector<int64_t> all_lengths{5, 16, 200, 27, 0}, one_length{16};
+const std::vector<int64_t> all_lengths{5, 16, 200, 27, 0, 1}, one_length{16};
 PRODUCTS(i8, int64_t, d, double, all_lengths)
 PRODUCTS(i4, int32_t, d, double, one_length)
 PRODUCTS(i8, int64_t, s, float, one_length)
 PRODUCTS(i4, int32_t, s, float, all_lengths)
 PRODUCTS(i4, int32_t, z, ComplexDouble, one_length)
+
+// What a call costs beside the entries of a tiny matrix.
+void sparse_mv_tiny(benchmark::State& state) {
+  const Band band(4 * state.range(0), 4);
+  const std::vector<double> x(band.rows, 1);
+  std::vector<double> y(band.rows);
+  compute<double>(state, 2. * band.column.size(), [&] {
+    core::qel_sparse_d_mv_i8(SparseOp::none, &general, band.handle, 1, x.data(), 0, y.data());
+  });
+}
+BENCHMARK(sparse_mv_tiny)->Arg(4)->Arg(30);
 
 // ---- products with a dense matrix ----
 

@@ -40,25 +40,4 @@ constexpr SumPlan slice_row_order() {
   return std::same_as<T, double> ? in_lanes<T>(8) : fours;
 }
 
-// Calls take(column, value) for the entries of a row: a few at a time and then the rest, or singly.
-// Where short rows differ in length, the processor guesses the end of a single loop more often.
-template <class T, class Int>
-struct InTurn {
-  const T* value;
-  const Int *column, *begin, *end;
-  explicit InTurn(const Csr<T, Int>& a)
-      : value(a.value - *a.origin), column(a.column - *a.origin), begin(a.begin), end(a.end) {
-    asm("" : "+r"(value), "+r"(column));  // or the origin would be taken off for every row
-  }
-  template <bool singly = false, class Take>
-  [[gnu::always_inline]] void take_row(int64_t r, const Take& take) const {
-    int64_t i = begin[r];
-    const int64_t last = end[r];
-    for (; !singly && i + 4 <= last; i += 4)
-      EACH(k, 4) take(column[i + k], value[i + k]);
-#pragma GCC unroll 1
-    for (; i < last; ++i) take(column[i], value[i]);
-  }
-};
-
 }  // namespace qel::sparse

@@ -78,31 +78,51 @@ struct SparseDriver : SparseProduct<Types> {
 // What differs between the widths of indices shows in the kernels.
 TYPED_TEST_SUITE(SparseDriver, SomeTypes);
 
-// With enough entries for several pieces, and with few. Hints bring slices, and the transpose of
-// what is not symmetric.
+// With enough entries for several pieces, with less, and with the few of tiny matrices. Hints bring
+// slices, and the transpose of what is not symmetric.
 TYPED_TEST(SparseDriver, multiplies_before_and_after_optimize) {
   using Call = typename TestFixture::Call;
   const SparseMatrixDescriptor descriptors[] = {
       whole,
       {symmetric, SparseFill::lower, SparseDiag::unit},
+      {symmetric, SparseFill::lower, SparseDiag::non_unit},
+      {symmetric, SparseFill::upper, SparseDiag::non_unit},
       {hermitian, SparseFill::upper, SparseDiag::non_unit},
       {triangular, SparseFill::upper, SparseDiag::unit},
       {diagonal}};
   for (SparseMatrixDescriptor d : descriptors)
     for (const SparseOp operation : operations)
-      for (const bool by_columns : {false, true}) {
+      for (const int kind : {0, 1, 2, 3}) {
+        const bool by_columns = kind % 2, tiny = kind > 1;
         if (d.matrix_kind == diagonal) d.diag = SparseDiag::non_unit;
         const Meaning m{d, operation, by_columns};
-        const int64_t n = m.one_of(general, symmetric) ? 700 : 90;
-        auto entries = this->matrix(n, n, n * 4 / 5);
+        const int64_t n = m.one_of(general, symmetric) && !tiny ? 700 : 90;
+        auto entries = this->matrix(n, n, tiny ? 6 : n * 4 / 5);
         const auto effective = meant(m, entries, n);
         const typename TestFixture::Matrix a(n, n, by_columns, entries, by_columns);
-        this->expect_product(a, m, effective, n, n, m.overwrites(), "");
+        this->expect_product(a, m, effective, n, n, m.overwrites(), tiny ? " tiny" : "");
         if (by_columns) continue;
         EXPECT_EQ(Call::mv_hint(a.handle, operation, &d, 10), success);
         EXPECT_EQ(Call::optimize(a.handle), success);
         this->expect_product(a, m, effective, n, n, !m.is_mirrored(), " optimized");
       }
+}
+
+// Short rows of unlike lengths are read in registers, with what lies behind them: that counts for
+// nothing, whatever x has there.
+TYPED_TEST(SparseDriver, multiplies_rows_of_unlike_lengths) {
+  using T = typename TestFixture::T;
+  constexpr int64_t n = 2000;
+  const auto entries = this->matrix(n, n, 9);
+  const typename TestFixture::Matrix a(n, n, 1, entries, false);
+  this->expect_product(a, {whole, SparseOp::none, false}, entries, n, n, true, "");
+  const int64_t from = n / 2;
+  Array<T> x(n, T{1}), y(n);
+  std::fill(x.data() + from, x.data() + n, T{std::numeric_limits<Real<T>>::infinity()});
+  std::vector<char> finite(n, true);
+  for (const auto& e : entries) finite[e.row] &= e.column < from;
+  TestFixture::Call::mv(SparseOp::none, &whole, a.handle, T{1}, x.data(), T{}, y.data());
+  for (int64_t r = 0; r < n; ++r) EXPECT_EQ(is_zero(y[r] - y[r]), bool(finite[r])) << r;
 }
 
 // Rows of nearly the same length go into slices if there are enough calls. Rows without an entry

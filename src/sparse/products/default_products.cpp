@@ -6,6 +6,7 @@
 #include "sparse/orders.hpp"
 #include "sparse/products/update.hpp"
 #include "sparse/shared/cases.hpp"
+#include "sparse/shared/mirrored_rows.hpp"
 #include "sparse/widened.hpp"
 #include "spblas/walks.hpp"
 
@@ -29,27 +30,6 @@ template <bool, class V>
 inline V add_term(V sum, WidenedFactors<V> f) {
   return converted<ComplexFloat>(add_product<true>(wide(sum), wide(f.lead), wide(f.other)));
 }
-// Adds value * x to many sums.
-template <bool conjugated, bool fused, class T>
-struct Multiples {
-  T x;
-  void add(T& sum, const T& value) const {
-    sum = add_product<fused>(sum, conjugated ? conj(value) : value, x);
-  }
-};
-template <bool fused>
-struct Multiples<true, fused, ComplexFloat> {
-  __m128d re, im;
-  explicit Multiples(ComplexFloat x) : re{x.re, -double(x.re)}, im{x.im, x.im} {}
-  static __m128d load(const ComplexFloat& a) {
-    return _mm_cvtps_pd((__m128)_mm_load_sd((const double*)&a));
-  }
-  void add(ComplexFloat& sum, const ComplexFloat& value) const {
-    const __m128d v = load(value);
-    const __m128d product = _mm_fmadd_pd(v, re, _mm_mul_pd(_mm_shuffle_pd(v, v, 1), im));
-    _mm_storel_pd((double*)&sum, (__m128d)_mm_cvtpd_ps(_mm_add_pd(load(sum), product)));
-  }
-};
 
 // ---- orders ----
 
@@ -67,13 +47,6 @@ constexpr SumPlan default_sum(bool conjugated, bool masked) {
                 : plan({2, 2, 4});
 }
 
-// Real terms of scattered and mirrored rows: fused, or rounded before they are added. `other` tells
-// of the mirror's value, or of the row's for the mirror.
-template <class T>
-constexpr bool fuses(bool conjugated, bool other, bool unit) {
-  return (SinglePrecision<T> && conjugated) || (unit && !(SinglePrecision<T> && other));
-}
-
 // Whether complex row sums of a triangle go by strips of 64 entries in longer rows.
 template <class T>
 constexpr bool in_strips(bool conjugated, bool mirror_conjugated, bool unit) {
@@ -87,11 +60,6 @@ constexpr SumPlan strip_sum() {
 }
 
 // ---- walks ----
-
-template <bool conjugated, class T>
-inline T value_of(T stored) {
-  return conjugated ? conj(stored) : stored;
-}
 
 template <bool conjugated, class T, class Int, class Counted>
 [[gnu::always_inline]] inline T default_row_sum(const Row<T, Int>& row, const T* x,
@@ -135,7 +103,7 @@ template <bool conjugated, class T, class Int, class Part>
   for (int64_t r = first; r < last; ++r) {
     const auto counted = part(r);
     const Multiples<conjugated, all || (SinglePrecision<T> && conjugated), T> multiples(x[r]);
-    entries.take_row(r, [&](Int column, const T& value) {
+    entries.take_row(a.begin[r], a.end[r], [&](Int column, const T& value) {
       if (counted(column)) multiples.add(y[column], value);
     });
     if (unit) y[r + base] += x[r];
@@ -143,44 +111,36 @@ template <bool conjugated, class T, class Int, class Part>
 }
 
 // y += A * x, where A is given by one triangle
-template <bool conjugated, bool mirror_conjugated, bool unit, class T, class Int>
+template <Mirrored kind, class T, class Int>
 [[gnu::noinline]] void mirror_rows(int64_t first, int64_t last, const Csr<T, Int>& a, int base,
-                                   bool upper, const T* x, T* y) {
-  constexpr bool strips = in_strips<T>(conjugated, mirror_conjugated, unit);
-  constexpr bool fuse_sum = fuses<T>(conjugated, mirror_conjugated, unit),
-                 fuse_mirror = fuses<T>(mirror_conjugated, conjugated, unit);
+                                   const T* x, T* y) {
+  constexpr bool strips = in_strips<T>(kind.conjugated, kind.mirror_conjugated, kind.unit);
   const InTurn entries(a);
   for (int64_t r = first; r < last; ++r) {
     const Row<T, Int> row = a[r];
     const Int own = r + base;
-    const spblas::Side<Int> beside(upper, own, false), counted(upper, own, !unit);
     const T element = x[own];
     T sum{};
-    const Multiples<mirror_conjugated, fuse_mirror, T> multiples(element);
     if (!strips || row.count <= 64) {
-      entries.take_row(r, [&](Int column, const T& stored) {
-        const T value = value_of<conjugated>(stored);
-        if (!beside(column)) {
-          if (!unit && column == own) sum = add_product<fuse_sum>(sum, value, element);
-          return;
-        }
-        sum = add_product<fuse_sum>(sum, value, x[column]);
-        multiples.add(y[column], stored);
-      });
+      sum = mirror_row<kind>(entries, a.begin[r], a.end[r], own, element, x, y);
     } else if constexpr (strips) {
+      const spblas::Side<Int> beside(kind.upper, own, false), counted(kind.upper, own, !kind.unit);
+      const Multiples<kind.mirror_conjugated,
+                      fuses<T>(kind.mirror_conjugated, kind.conjugated, kind.unit), T>
+          multiples(element);
       for (int64_t i = 0; i < row.count; i += 64) {
         const Row<T, Int> strip{row.value + i, row.column + i,
                                 std::min<int64_t>(row.count - i, 64)};
         for_entries(row, i, i + strip.count, [&](int64_t j) {
           if (beside(row.column[j])) multiples.add(y[row.column[j]], row.value[j]);
         });
-        sum = row_sum<strip_sum<T>(), conjugated>(strip, x, counted, sum);
+        sum = row_sum<strip_sum<T>(), kind.conjugated>(strip, x, counted, sum);
       }
     }
     if constexpr (Complex<T>)
-      y[own] = unit ? (y[own] + sum) + element : y[own] + sum;
+      y[own] = kind.unit ? (y[own] + sum) + element : y[own] + sum;
     else
-      y[own] = (unit ? sum + element : sum) + y[own];
+      y[own] = (kind.unit ? sum + element : sum) + y[own];
   }
 }
 
@@ -229,8 +189,11 @@ void multiply(const Case& c, const Csr<T, Int>& a, int base, const Update<T>& up
       constexpr Constant<true> yes{};
       constexpr Constant<false> no{};
       const auto run = [&](auto mirrored, auto unit) {
-        mirror_rows<conjugated, mirrored, unit>(first, last, a, base, c.part == Part::upper,
-                                                x - base, y - base);
+        const auto rows = [&](auto upper) {
+          constexpr Mirrored kind{upper, conjugated, mirrored, unit};
+          mirror_rows<kind>(first, last, a, base, x - base, y - base);
+        };
+        c.part == Part::upper ? rows(yes) : rows(no);
       };
       if constexpr (!std::same_as<T, double>)
         if (c.mirror_conjugated) return c.unit ? run(yes, yes) : run(yes, no);

@@ -2,7 +2,7 @@
 
 #include "kernel_api/sparse_mv.hpp"
 #include "sparse/orders.hpp"
-#include "spblas/walks.hpp"
+#include "sparse/shared/short_rows.hpp"
 
 namespace qel::sparse {
 namespace {
@@ -24,43 +24,34 @@ constexpr SumPlan range_sum() {
               Rest::apart);
 }
 
-// y := alpha * sum_of(r) + beta * y for n rows. done(r, y) gets each new element.
-template <bool reads_y, bool sum_last, class T, class Sum, class Done>
-[[gnu::always_inline]] inline void finish_rows(int64_t n, T alpha, T beta, T* y, const Sum& sum_of,
-                                               const Done& done) {
+// A call for each row would hand over complex sums in halves, and wait for them.
+template <bool reads_y, class T, class Int, class Done>
+[[gnu::noinline, gnu::flatten]] void multiply_long_rows(int64_t n, Csr<T, Int> a, T alpha, T beta,
+                                                        const T* x, T* y, Done done) {
   for (int64_t r = 0; r < n; ++r) {
-    const T sum = sum_of(r);
-    y[r] = reads_y ? combined<sum_last>(sum, alpha, beta, y[r]) : scaled(sum, alpha);
+    const T sum = row_sum<range_sum<T, Int>(), false>(a[r], x);
+    y[r] = reads_y ? combined<true>(sum, alpha, beta, y[r]) : scaled(sum, alpha);
     done(r, y[r]);
   }
 }
 
+// y := alpha * A * x + beta * y for n rows that follow each other. done(r, y) gets each new
+// element.
 template <bool reads_y, class T, class Int, class Done>
-[[gnu::always_inline]] inline void multiply_short_rows(int64_t n, const Csr<T, Int>& a, T alpha,
-                                                       T beta, const T* x, T* y, const Done& done) {
-  const InTurn entries(a);
-  const auto sum_of = [=](int64_t r) __attribute__((always_inline)) {
-    T sum{};
-    entries.take_row(r, [&](Int c, const T& value) { sum = add_product<true>(sum, x[c], value); });
-    return sum;
-  };
-  finish_rows<reads_y, false>(n, alpha, beta, y, sum_of, done);
-}
-
-template <bool reads_y, class T, class Int, class Done>
-void multiply(int64_t n, const Csr<T, Int>& a, T alpha, T beta, const T* x, T* y,
-              const Done& done) {
+[[gnu::always_inline]] inline void multiply(int64_t n, const T* values, const Int* column,
+                                            const Int* ptr, T alpha, T beta, const T* x, T* y,
+                                            Done done) {
   if (n <= 0) return;
-  if (int64_t{a.end[n - 1]} - a.begin[0] < (range_terms<Int> + 1) * n)
-    return multiply_short_rows<reads_y>(n, a, alpha, beta, x, y, done);
-  // A call for each row would hand over complex sums in halves, and wait for them.
-  [&] __attribute__((noinline, flatten)) {
-    const auto sum_of = [&](int64_t r) __attribute__((always_inline)) {
-      return row_sum<range_sum<T, Int>(), false>(a[r], x);
-    };
-    finish_rows<reads_y, true>(n, alpha, beta, y, sum_of, done);
-  }
-  ();
+  const int64_t before = ptr[0];
+  if (ptr[n] - before >= (range_terms<Int> + 1) * n)
+    return multiply_long_rows<reads_y, T, Int>(n, {values, column, ptr, ptr + 1}, alpha, beta, x, y,
+                                               done);
+  sum_rows(
+      InTurn<T, Int>(values, column, before), ptr, 0, n,
+      x, [=](int64_t r, T sum) __attribute__((always_inline)) {
+        y[r] = reads_y ? combined<false>(sum, alpha, beta, y[r]) : scaled(sum, alpha);
+        done(r, y[r]);
+      });
 }
 
 template <class T, class Int>
@@ -85,19 +76,13 @@ template <class T, class Int>
 void multiply_transposed(int64_t rows, int64_t length, const Csr<T, Int>& a, T alpha, T beta,
                          const T* x, T* y, Int base) {
   scale_result(length, beta, y);
-  y -= base;
-  asm("" : "+r"(y));  // or the base would be taken off every column
-  const InTurn entries(a);
-  const auto add = [=](auto singly) {
-    for (int64_t r = 0; r < rows; ++r) {
-      const T factor = scaled(x[r], alpha);
-      entries.template take_row<singly>(r, [=](Int column, const T& value) {
-        y[column] = add_product<true>(y[column], factor, value);
-      });
-    }
-  };
+  y = counted_from(base, y);
+  const InTurn<T, Int> entries(a);
   const bool short_rows = rows > 0 && int64_t{a.end[rows - 1]} - a.begin[0] < 10 * rows;
-  short_rows ? add(Constant<true>{}) : add(Constant<false>{});
+  if (short_rows)
+    add_rows(entries, a.begin, 0, rows, alpha, x, y);
+  else
+    add_rows<4>(entries, a.begin, 0, rows, alpha, x, y);
 }
 
 // The first vector is joined with y, and the others follow one by one.
@@ -132,19 +117,18 @@ void merge(int64_t first, int64_t last, int64_t stride, int64_t count, const T* 
 
 using namespace qel::sparse;
 
-#define ROWS(reads_y, name, w, Int, p, T)                                                          \
-  QEL_EXPORT void qel_sparse_##p##_csr_ng_n_mv_ker##name##w##_avx2(QEL_SPARSE_MV_ROWS(T, Int)) {   \
-    multiply<reads_y, T, Int>(int64_t{last} - first, {values, column, ptr, ptr + 1}, alpha, beta,  \
-                              x, y, [](auto...) {});                                               \
-  }                                                                                                \
-  QEL_EXPORT void qel_sparse_##p##_csr_ng_n_dotmv_ker##name##w##_avx2(                             \
-      QEL_SPARSE_DOTMV_ROWS(T, Int)) {                                                             \
-    const T* const own = x + base + first;                                                         \
-    T sum{};                                                                                       \
-    multiply<reads_y, T, Int>(int64_t{last} - first, {values, column, ptr, ptr + 1}, alpha, beta,  \
-                              x, y,                                                                \
-                              [&](int64_t r, T result) { sum = add_fused(sum, result, own[r]); }); \
-    *dot = sum;                                                                                    \
+#define ROWS(reads_y, name, w, Int, p, T)                                                        \
+  QEL_EXPORT void qel_sparse_##p##_csr_ng_n_mv_ker##name##w##_avx2(QEL_SPARSE_MV_ROWS(T, Int)) { \
+    multiply<reads_y>(int64_t{last} - first, values, column, ptr, alpha, beta, x, y,             \
+                      [](auto...) {});                                                           \
+  }                                                                                              \
+  QEL_EXPORT void qel_sparse_##p##_csr_ng_n_dotmv_ker##name##w##_avx2(                           \
+      QEL_SPARSE_DOTMV_ROWS(T, Int)) {                                                           \
+    const T* const own = x + base + first;                                                       \
+    T sum{};                                                                                     \
+    multiply<reads_y>(int64_t{last} - first, values, column, ptr, alpha, beta, x, y,             \
+                      [&](int64_t r, T result) { sum = add_fused(sum, result, own[r]); });       \
+    *dot = sum;                                                                                  \
   }
 #define PRODUCTS(w, Int, p, T)                                                                    \
   ROWS(false, _, w, Int, p, T)                                                                    \
