@@ -150,10 +150,13 @@ template <int rows, class T>
                                            int64_t lda) {
   const int64_t last = block.n % 6, done = last <= 2 ? block.n - last : block.n;
   const int64_t down = transposed ? lda : 1, right = transposed ? 1 : lda;
+  const bool in_pairs = block.column != 1, in_place = rows == 1 && right == 1;
   T copy[rows * longest];
-  for (int64_t p = 0; p < block.k; ++p)
-    EACH(i, rows) copy[p * rows + i] = a[i * down + p * right];
-  const FlatFactors<T> factors{block.k, block.k / 2 * 2, copy, block.b, block.step, block.column};
+  for (int64_t p = 0; p < block.k && !in_place; ++p)
+    EACH(i, rows)
+      copy[in_pairs ? p / 2 * 2 * rows + 2 * i + p % 2 : p * rows + i] = a[i * down + p * right];
+  const FlatFactors<T> factors{block.k, block.k / 2 * 2, in_place ? a : copy,
+                               block.b, block.step,      block.column};
   const auto put = [=, clear = is_zero(block.beta)](int64_t i, int64_t j, T sum) {
     T& c = block.c[i + j * block.ldc];
     c = clear ? block.alpha * sum : fma(block.beta, c, block.alpha * sum);
