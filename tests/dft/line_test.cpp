@@ -143,7 +143,7 @@ void expect_all_accurate(int64_t n) {
 std::vector<int64_t> lengths() {
   std::vector<int64_t> all{263,  1164, 375,  411,  999,   1001,  1000,
                            1009, 1024, 2187, 4099, 16384, 65536, 1 << 18};
-  for (int64_t n = 1; n <= 256; ++n) all.push_back(n);  // most have functions of their own
+  for (int64_t n = 1; n <= 512; ++n) all.push_back(n);  // most have functions of their own
   return all;
 }
 
@@ -214,7 +214,7 @@ void expect_equal_bits(int64_t n) {
 
 TYPED_TEST(Lines, HaveTheSameBitsEverywhere) {
   for (const int64_t n :
-       {1, 2, 7, 8, 15, 16, 30, 64, 97, 105, 168, 375, 512, 1024, 1009, 8192, 32768}) {
+       {1, 2, 7, 8, 15, 16, 30, 64, 97, 105, 168, 234, 351, 375, 512, 1024, 1009, 8192, 32768}) {
     expect_equal_bits<TypeParam, forward>(n);
     expect_equal_bits<TypeParam, backward>(n);
     expect_equal_bits<TypeParam, real_forward>(n);

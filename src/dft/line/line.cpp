@@ -110,8 +110,8 @@ Status Line<C>::make(int64_t length, Memory& memory, bool spares_work) {
       status = engine->medium_line.emplace().make(n1, roots, memory);
     if (status) return status;
     // Where a single small stage serves the columns, that is faster than the two of a short line.
-    engine->has_same_bits =
-        engine->short_line && (radices.count > 1 || (radices.count == 1 && n > 32));
+    engine->has_same_bits = engine->short_line && engine->short_line->has_columns() &&
+                            (radices.count > 1 || (radices.count == 1 && n > 32));
     if (radices.count && n <= longest_columns)
       status = engine->columns.emplace().make(
           engine->has_same_bits ? engine->short_line->radices() : radices, roots, memory);

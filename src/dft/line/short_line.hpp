@@ -41,6 +41,10 @@ class ShortLine {
   }
 
   Radices radices() const { return {2, {kernel_.rows, n_ / kernel_.rows}}; }
+  bool has_columns() const {  // of the same radices
+    const auto has_stage = [](int64_t r) { return find_stage<C, Mode::plain>(Dir::forward, r); };
+    return has_stage(kernel_.rows) && has_stage(n_ / kernel_.rows);
+  }
 
   void run(Dir dir, const C* in, C* out, Real<C> scale) const {
     kernel_.dense[(int)dir](in, 1, out, 1, factors_);

@@ -96,7 +96,8 @@ constexpr int group_written(int R) { return factor_of(R) ? factor_of(R) : 8; }
 template <class V, int R, Dir dir, bool has_room = false, class C, class In, class Turned>
 void crossed_butterfly(const In& in, C* out, int64_t step, const Turned& turned) {
   constexpr int L = V::lanes;
-  if constexpr (sizeof(C) == 16 && R > 8) {  // halves straight to their places, to save registers
+  // Halves straight to their places save registers. Whoever reads them at once waits, though.
+  if constexpr (sizeof(C) == 16 && R > (has_room ? 9 : 8)) {
     dft<R, V>(in, [=](int k0, V x) {
       const int k = place<dir, R>(k0);
       x = turned(k, x);
