@@ -66,10 +66,11 @@ template <class T>
 template <class T>
 void add(Lines shape, Term<T> first, Term<T> second, T* c, size_t ldc) {
   constexpr size_t height = std::min<size_t>(32, 256 / sizeof(T)), width = 512 / sizeof(T);
-  const auto [m, n] = shape;
+  auto [m, n] = shape;
   const Factor<T> alpha(first.factor, is_conjugated(first.op));
   const Factor<T> beta(second.factor, is_conjugated(second.op));
   const bool blocked = is_transposed(first.op) || is_transposed(second.op);
+  if (!blocked && first.ld == n && second.ld == n && ldc == n) n *= m, m = 1;  // one long line
   // Then blocks go down as many lines of C as have their pages at hand, and each fetches the next.
   const bool far = blocked && m * n * sizeof(T) >= 4 * cached_result;
   const size_t in_turn = far ? 4096 / sizeof(T) : height;

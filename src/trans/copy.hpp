@@ -20,7 +20,11 @@ struct Operand {
 
 template <class T, class Map>
 void copy_lines(Lines shape, Map map, Operand<const T> a, Operand<T> b) {
-  const auto [m, n] = shape;
+  auto [m, n] = shape;
+  if (n == 1)  // such lines are one whose elements are as far apart
+    std::swap(m, n), a.stride = a.ld, b.stride = b.ld;
+  else if (a.stride == 1 && b.stride == 1 && a.ld == n && b.ld == n)
+    n *= m, m = 1;
   const bool streamed =
       m * n * sizeof(T) > cached_result && n * sizeof(T) >= 1024 && is_aligned(b.at);
   for (size_t i = 0; i < m; ++i) {

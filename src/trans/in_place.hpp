@@ -11,7 +11,8 @@ namespace qel::trans {
 template <class T, class Map>
 void relayout_lines(Lines shape, Map map, T* ab, size_t lda, size_t ldb) {
   using V = Vec<T>;
-  const auto [m, n] = shape;
+  auto [m, n] = shape;
+  if (lda == n && ldb == n) n *= m, m = 1;  // one long line
   const size_t whole = n / V::lanes * V::lanes;
   const auto move = [=](auto v, size_t i, size_t j) {
     store(ab + i * ldb + j, map(load<decltype(v)>(ab + i * lda + j)));
@@ -64,20 +65,22 @@ void transpose_cycles(Lines shape, Map map, T* ab, size_t lda, size_t ldb) {
 template <class T, class Map>
 void transpose_in_place(Lines shape, Map map, T* ab, size_t lda, size_t ldb);
 
-// By way of a result without gaps. What lies between its lines has to stay as it is, and is kept
-// elsewhere meanwhile if it is little.
+// By way of a result without gaps, in the first m * n places. What has to stay as it is between the
+// lines that end up there is kept elsewhere meanwhile. Of a large matrix that has to be little: it
+// may be transposed in place for want of memory.
 template <class T, class Map>
 bool transpose_beside_gaps(Lines shape, Map map, T* ab, size_t lda, size_t ldb) {
+  constexpr size_t large = (64 << 20) / sizeof(T);
   const auto [m, n] = shape;
-  const size_t gap = ldb - m;
-  if (gap > m / 4) return false;
-  const core::Work<T> kept(n * gap, cache_line);
-  if (!kept.data) return false;
-  const Lines gaps{n - 1, gap};
-  copy_lines(gaps, Keep{}, Operand<const T>{ab + m, ldb, 1}, Operand<T>{kept.data, gap, 1});
+  const Lines gaps{(m * (n - 1) + ldb - 1) / ldb, ldb - m};
+  const size_t size = gaps.count * gaps.length;
+  if (size > large && size > m * n / 4) return false;
+  const core::Work<T> kept(size, cache_line);
+  if (size > 0 && !kept.data) return false;
+  copy_lines(gaps, Keep{}, Operand<const T>{ab + m, ldb, 1}, Operand<T>{kept.data, gaps.length, 1});
   transpose_in_place(shape, map, ab, lda, m);
   relayout_lines(Lines{n, m}, Keep{}, ab, m, ldb);
-  copy_lines(gaps, Keep{}, Operand<const T>{kept.data, gap, 1}, Operand<T>{ab + m, ldb, 1});
+  copy_lines(gaps, Keep{}, Operand<const T>{kept.data, gaps.length, 1}, Operand<T>{ab + m, ldb, 1});
   return true;
 }
 

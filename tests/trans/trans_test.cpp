@@ -128,10 +128,11 @@ TYPED_TEST(Trans, copies_large_matrices) {
         }
 }
 
+// Without memory element by element.
 TYPED_TEST(Trans, copies_in_place) {
   using T = TypeParam;
-  const std::pair<size_t, size_t> more[] = {{8, 32},    {32, 8},   {17, 51},  {6, 4},
-                                            {100, 150}, {67, 101}, {5, 1500}, {1500, 5}};
+  const std::pair<size_t, size_t> more[] = {{8, 32},   {32, 8},   {17, 51},  {6, 4},   {100, 150},
+                                            {67, 101}, {5, 1500}, {1500, 5}, {1, 5000}};
   const std::pair<size_t, size_t> gaps[] = {{0, 0}, {3, 0}, {0, 3}, {2, 2}, {1, 90}};
   std::vector<std::pair<size_t, size_t>> all(std::begin(shapes), std::end(shapes));
   all.insert(all.end(), std::begin(more), std::end(more));
@@ -144,13 +145,17 @@ TYPED_TEST(Trans, copies_in_place) {
             const Layout to = turns(letter) ? layout(ordering, cols, rows, new_gap)
                                             : layout(ordering, rows, cols, new_gap);
             const Array<T> before(std::max(from.size(), to.size()), this->random);
-            Array<T> ab = before;
-            imatcopy<T>(ordering, letter, rows, cols, alpha, ab.data(), from.ld, to.ld);
-            EXPECT_TRUE(holds(ab, before, to,
-                              [&](size_t i, size_t j) {
-                                return wide(alpha) * wide(element(letter, before, from, i, j));
-                              }))
-                << ordering << letter << rows << 'x' << cols << " gaps " << gap << ',' << new_gap;
+            for (const bool refused : {false, true}) {
+              Array<T> ab = before;
+              const RefuseAllocation refuse(refused, true);
+              imatcopy<T>(ordering, letter, rows, cols, alpha, ab.data(), from.ld, to.ld);
+              EXPECT_TRUE(holds(ab, before, to,
+                                [&](size_t i, size_t j) {
+                                  return wide(alpha) * wide(element(letter, before, from, i, j));
+                                }))
+                  << ordering << letter << rows << 'x' << cols << " gaps " << gap << ',' << new_gap
+                  << " refused " << refused;
+            }
           }
 }
 
