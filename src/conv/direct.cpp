@@ -19,35 +19,35 @@ void one_dimension(const Row<S>& a, const StridedArray<T>& z) {
   }
 }
 
-// The planes of taps that meet something in the results at k, for dimensions 2 and up. Taps phase,
-// phase + q, ... of a row meet every q-th element.
+// The planes of taps that meet something in the results at k, for dimensions 2 and up, in the order
+// of the sums.
 template <class S, class T>
 int64_t list_planes(const Problem<T>& a, const Tap<S>* u, const S* v, const Sizes& row,
                     const Sizes& k, Plane<S>* planes) {
-  const int64_t n = a.u.n[0], m = a.v.n[0], q = a.q[0];
-  int64_t count = 0;
-  for (int64_t phase = 0, taps = 0; phase < std::min(q, n); ++phase) {
-    const int64_t e = a.p[0] + phase, f = (e % q + q) % q, some = (n - phase + q - 1) / q;
-    planes[count++] = {
-        {u + taps, v + f * (m / q) + std::min(f, m % q), some, m / q + (f < m % q), (e - f) / q},
-        a.u.n[1],
-        a.v.n[1],
-        a.p[1],
-        a.q[1],
-        n,
-        row[1]};
-    taps += some;
-  }
-  int64_t step = n * a.u.n[1];
-  for (int d = 2; d < max_dims; step *= a.u.n[d++]) {
-    const int64_t s = a.p[d] + a.q[d] * k[d], from = std::max<int64_t>(0, -s),
-                  to = std::min(a.u.n[d], a.v.n[d] - s), old = count;
-    count = (to - from) * old;
+  const int64_t n = a.u.n[0], m = a.v.n[0], q = a.q[0], apart = a.apart;
+  int64_t count = 1, step = n * a.u.n[1];
+  planes[0] = {{u, v, 0, 0, 0}, a.u.n[1], a.v.n[1], a.p[1], a.q[1], n, row[1]};
+  // All planes once for each j, as change(plane, j) makes them.
+  const auto repeat = [&](int64_t from, int64_t to, const auto& change) {
+    const int64_t old = std::exchange(count, (to - from) * count);
     for (int64_t j = to - 1; j >= from; --j)
-      for (int64_t i = old - 1; i >= 0; --i) {
-        Plane<S>& plane = planes[(j - from) * old + i] = planes[i];
-        plane.u += j * step, plane.v += (s + j) * row[d];
-      }
+      for (int64_t i = old - 1; i >= 0; --i) change(planes[(j - from) * old + i] = planes[i], j);
+  };
+  for (int d = 1; d < max_dims; ++d) {
+    if (d > 1) {
+      const int64_t s = a.p[d] + a.q[d] * k[d];
+      repeat(std::max<int64_t>(0, -s), std::min(a.u.n[d], a.v.n[d] - s),
+             [&](Plane<S>& plane, int64_t j) { plane.u += j * step, plane.v += (s + j) * row[d]; });
+      step *= a.u.n[d];
+    }
+    // Taps j, j + apart, ... of a row meet every q-th element.
+    if (d == a.rank)
+      repeat(0, std::min(apart, n), [&](Plane<S>& plane, int64_t j) {
+        const int64_t e = a.p[0] + j, f = (e % q + q) % q;
+        plane.u += j * (n / apart) + std::min(j, n % apart);
+        plane.v += f * (m / q) + std::min(f, m % q);
+        plane.n = (n - j + apart - 1) / apart, plane.m = m / q + (f < m % q), plane.p = (e - f) / q;
+      });
   }
   return count;
 }
@@ -73,19 +73,20 @@ void write_plane(const StridedArray<T>& z, const Sizes& outer, const Plane<S>* p
 
 template <class S, class T>
 int32_t direct(Problem<T> a) {
+  a.lengthen_rows(128 / sizeof(S));
   const bool copied = !std::same_as<T, S> || a.v.step[0] != 1 || a.q[0] != 1 || a.is_in_place();
   const bool one = a.dims == 1 && a.q[0] == 1;
   if (copied) a.crop_elements();
   a.crop_taps(one ? order_lanes<S> : a.q[0]);
   const int64_t taps = a.u.count(), elements = copied ? a.v.count() : 0;
   if (std::max(taps, elements) >> 44) return no_memory;
-  const int64_t most = one ? 0 : std::min(a.q[0], a.u.n[0]) * (taps / a.u.n[0] / a.u.n[1]);
+  const int64_t most = one ? 0 : std::min(a.apart, a.u.n[0]) * (taps / a.u.n[0] / a.u.n[1]);
   const core::Work<Tap<S>> u(taps, 128);
   const core::Work<S> copy(elements, 128);
   const core::Work<Plane<S>> planes(most, 128);
   if (!u.data || (elements && !copy.data) || (most && !planes.data)) return no_memory;
 
-  pack(u.data, a.u, a.q[0]);
+  pack(u.data, a.u, a.apart);
   const S* v = copied ? copy.data : reinterpret_cast<const S*>(a.v.at);
   Sizes row;
   std::copy_n(a.v.step, max_dims, row);

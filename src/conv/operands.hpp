@@ -118,6 +118,10 @@ struct Problem {
   StridedArray<T> z;
   int dims;
   Sizes p, q;
+  // The order of direct sums: taps that are `apart` from each other along dimension 0 are added one
+  // after another, and those beside them when the dimensions up to `rank` have had their turn.
+  int64_t apart;
+  int rank = 1;
 
   Problem(bool correlation, int dims, const StridedArray<const T>& x,
           const StridedArray<const T>& y, const StridedArray<T>& z, const int32_t* start,
@@ -135,6 +139,16 @@ struct Problem {
     // Short rows would leave many lanes idle. With one tap for them, the sums stay as they are.
     for (int d = 1; d < dims && u.n[0] == 1 && v.n[0] < 64 && v.n[0] <= v.n[d]; ++d)
       exchange_axes(d);
+    apart = q[0];
+  }
+  // For direct sums, the longest axis takes the place of rows with few results. Each of its taps
+  // still has its old turn, so the sums stay as they are; many taps would cost more than they gain.
+  void lengthen_rows(int64_t few) {
+    const int d = std::max_element(z.n, z.n + dims) - z.n;
+    if (q[0] != 1 || z.n[0] > few || z.n[d] < 4 * z.n[0] || u.count() > 4096) return;
+    for (int64_t* const a : {u.n, u.step, v.n, v.step, z.n, z.step, p, q})
+      std::rotate(a, a + d, a + d + 1);
+    apart = u.n[0], rank = d;
   }
   // Leave out what no result uses. Of the taps only whole groups along dimension 0 go, so that the
   // others keep their places in sums.

@@ -252,6 +252,39 @@ TEST(Correlation, AddsInLanes) {
   check_order<double>();
 }
 
+// In several dimensions term by term, the first dimension the fastest, whichever is the longest.
+TEST(Correlation, AddsTermByTerm) {
+  Random random;
+  for (const Task& t : {Task{2, 1, {3, 4}, {100, 3}, {102, 6}, {-2, -3}, {1, 1}},
+                        Task{2, 1, {3, 4}, {3, 100}, {5, 103}, {-2, -3}, {1, 1}},
+                        Task{2, 1, {3, 4, 2}, {2, 90, 3}, {4, 46, 4}, {-2, -3, -1}, {1, 2, 1}},
+                        Task{2, 1, {3, 4, 2}, {2, 3, 90}, {4, 6, 91}, {-2, -3, -1}, {1, 1, 1}}}) {
+    const auto dense = [](const Ints& n) {
+      Ints step{1};
+      for (const int m : n) step.push_back(step.back() * m);
+      return step;
+    };
+    const Ints sx = dense(t.x), sy = dense(t.y), sz = dense(t.z);
+    const Array<double> x(sx.back(), random), y(sy.back(), random);
+    Array<double> z(sz.back());
+    ASSERT_EQ(execute(t, x.data(), nullptr, y.data(), nullptr, z.data(), nullptr), 0);
+    Ints k(t.dims());
+    do {
+      double sum = 0;
+      Ints i(t.dims()), j(t.dims());
+      do {
+        bool meets = true;
+        for (int d = 0; d < t.dims(); ++d) {
+          j[d] = t.start[d] + k[d] * t.step[d] + i[d];
+          meets &= j[d] >= 0 && j[d] < t.y[d];
+        }
+        if (meets) sum += x[place(i, t.x, sx)] * y[place(j, t.y, sy)];
+      } while (next(i, t.x));
+      ASSERT_EQ(z[place(k, t.z, sz)], sum) << t.dims() << " dimensions";
+    } while (next(k, t.z));
+  }
+}
+
 TEST(ConvolutionOfSingles, KeepsDoubleSums) {
   const float x[] = {1, 1, 1}, y[] = {1 << 24, 1, -(1 << 24)};
   for (const int mode : {0, 1, 2}) {
