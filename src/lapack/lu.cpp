@@ -85,7 +85,8 @@ void invert_factors(int64_t n, T* a, int64_t lda, const int64_t* ipiv, T* work, 
                     int64_t* info) {
   if (lwork != -1 && n != 0)
     with_size<1, 10>(n, [&](auto order) {
-      if (constant_size < decltype(order) >> 0 || n <= 4 * Vec<T>::lanes)
+      constexpr int fixed = constant_size<decltype(order)>;
+      if (fixed > 0 || n <= 4 * Vec<T>::lanes)
         *info = invert_beside<Rounding>(order, a, lda, ipiv);
       else
         *info = invert<Rounding>(n, a, lda, ipiv, work);

@@ -131,7 +131,7 @@ inline void rotate_pair(V c, V s, V& x, V& y) {
 
 // lanes<V> reals, each in both parts of a complex element.
 template <class V, class R>
-inline V load_parts(const R* c) {
+inline V load_twice(const R* c) {
   if constexpr (V::lanes == V::reals) {
     return load<V>(c);
   } else {
@@ -154,7 +154,7 @@ void rotate_pairs(int64_t n, T* x, int64_t incx, T* y, int64_t incy, const Real<
       if constexpr (lanes<V> == 1)
         cosine = splat_parts<V, T>(c[i]);
       else
-        cosine = detail::load_parts<V>(c + i);
+        cosine = detail::load_twice<V>(c + i);
       detail::rotate_pair<true>(cosine, load<V>(s + i), a, b);
       store(x + i, a);
       store(y + i, b);
