@@ -83,13 +83,19 @@ void solve_system(const char* routine, char trans, int64_t n, int64_t columns, c
 template <class Rounding, class T>
 void invert_factors(int64_t n, T* a, int64_t lda, const int64_t* ipiv, T* work, int64_t lwork,
                     int64_t* info) {
+  constexpr int lanes = Vec<T>::lanes;
+  const int64_t parts = (n + lanes - 1) / lanes;
   if (lwork != -1 && n != 0)
     with_size<1, 10>(n, [&](auto order) {
       constexpr int fixed = constant_size<decltype(order)>;
-      if (fixed > 0 || n <= 4 * Vec<T>::lanes)
-        *info = invert_beside<Rounding>(order, a, lda, ipiv);
-      else
+      if constexpr (fixed > 0)
+        *info = invert_beside<Rounding, (fixed + lanes - 1) / lanes>(order, a, lda, ipiv);
+      else if (parts > 8)  // would not stay in registers
         *info = invert<Rounding>(n, a, lda, ipiv, work);
+      else
+        with_constant<4, 8>(std::max<int64_t>(parts, 4), [&](auto parts) {
+          *info = invert_beside<Rounding, parts>(n, a, lda, ipiv);
+        });
     });
   *work = T{static_cast<Real<T>>(std::max<int64_t>(n, 1))};
 }

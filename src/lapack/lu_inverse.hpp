@@ -229,12 +229,11 @@ inline void multiply_by_inverse(int64_t j, int64_t n, T* a, int64_t lda, Vec<T> 
   }
 }
 
-// The same where a few registers hold a column: four, or as many as a fixed order takes. The
-// inverse grows beside A, in whole registers: so no column has to wait for parts of the one before.
-template <class Rounding, class Order, class T>
+// The same where a few registers, `parts`, hold a column. The inverse grows beside A, in whole
+// registers: so no column has to wait for parts of the one before.
+template <class Rounding, int parts, class Order, class T>
 [[gnu::flatten]] int64_t invert_beside(Order n, T* a, int64_t lda, const int64_t* ipiv) {
-  constexpr int fixed = constant_size<Order>, lanes = Vec<T>::lanes,
-                parts = fixed > 0 ? (fixed + lanes - 1) / lanes : 4;
+  constexpr int fixed = constant_size<Order>, lanes = Vec<T>::lanes;
   if (const int64_t info = zero_pivot(n, a, lda)) return info;
   Vec<T> x[parts * lanes][parts];
   if constexpr (fixed > 0) {

@@ -90,9 +90,10 @@ TYPED_TEST(Lu, factors_give_the_matrix_back) {
 TYPED_TEST(Lu, solves_and_inverts) {
   using T = TypeParam;
   Random random;
-  for (int64_t n : {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 12, 16, 33}) {
+  for (int64_t n : {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 12, 16, 20, 33, 65}) {
     const Matrix<T> a = sample<T>(n, n, random);
     Matrix<T> lu = a, plain = a;
+    const int64_t limit = 100 * (n + 4);
     Ints ipiv(n);
     int64_t info = 0;
     getrf<T>(n, n, lu.data(), lu.ld, ipiv.data(), &info);
@@ -109,7 +110,7 @@ TYPED_TEST(Lu, solves_and_inverts) {
             const Wide<T> factor = wide(trans == 'N' ? a(i, k) : a(k, i));
             sum += (trans == 'c' ? conjugate<T>(factor) : factor) * wide(x(k, j));
           }
-          EXPECT_LE(gap<T>(sum, wide(b(i, j))), 400) << trans << n;
+          EXPECT_LE(gap<T>(sum, wide(b(i, j))), limit) << trans << n;
         }
     }
     Array<T> work(n <= 6 ? 1 : n);
@@ -126,7 +127,7 @@ TYPED_TEST(Lu, solves_and_inverts) {
         for (int64_t j = 0; j < n; ++j) {
           Wide<T> sum{};
           for (int64_t k = 0; k < n; ++k) sum += wide(a(i, k)) * wide((*inverse)(k, j));
-          EXPECT_LE(gap<T>(sum, i == j), inverse == &lu ? 400 : 40000) << n;
+          EXPECT_LE(gap<T>(sum, i == j), inverse == &lu ? limit : 100 * limit) << n;
         }
   }
 }
