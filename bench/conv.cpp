@@ -52,6 +52,16 @@ DIRECT(double)
 DIRECT(ComplexFloat)
 DIRECT(ComplexDouble)
 
+// Three by three taps for rows of four results.
+template <class T>
+void narrow(benchmark::State& state) {
+  const int32_t image[] = {4, 25000};
+  Job<T> job(1, 2, 3, image);
+  compute<T>(state, job.operations(), [&] { job(); });
+}
+BENCHMARK(narrow<float>)->Name("conv_narrow_float");
+BENCHMARK(narrow<double>)->Name("conv_narrow_double");
+
 // 64 taps over an array that is stored backwards, which is copied first.
 template <class T>
 void strided(benchmark::State& state) {

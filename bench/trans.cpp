@@ -88,7 +88,7 @@ TRANSPOSE_IN_PLACE(s, float)
 TRANSPOSE_IN_PLACE(d, double)
 TRANSPOSE_IN_PLACE(z, ComplexDouble)
 BENCHMARK(simatcopy_t)->Args({1025, 1025, 0})->Args({1030, 1030, 0});
-BENCHMARK(dimatcopy_t)->Args({4097, 4097, 0})->Args({4100, 4100, 0});
+BENCHMARK(dimatcopy_t)->Args({4097, 4097, 0})->Args({4100, 4100, 0})->Args({3000, 1000, 2000});
 BENCHMARK(zimatcopy_t)
     ->Args({1024, 1024, 0})
     ->Args({4097, 4097, 0})
