@@ -22,19 +22,18 @@ struct EntryOfBLeads {
 // follow the other's and these have every column one further, as in grids.
 template <class T, class Int>
 class Repetition {
-  // The rows of B from the first to the last that A names, counted from 1. None where A names so
-  // few of them that a look at all would take longer than the product.
-  struct Named {
+  // The rows of B, counted from 1, between those that the first and the last row of A name: in a
+  // grid all. None where a look at them would take longer than the product.
+  struct Between {
     int64_t first = 0, count = 0;
-    Named(int64_t rows, const Csr<T, Int>& a) {
-      const int64_t entries = rows > 1 ? int64_t{a.end[rows - 1]} - a.begin[0] : 0;
-      if (entries <= 0) return;
-      const Int* const column = a[0].column;
-      Int low = column[0], high = low;
-      for (int64_t i = 0; i < entries; ++i)
-        low = std::min(low, column[i]), high = std::max(high, column[i]);
+    Between(int64_t rows, const Csr<T, Int>& a) {
+      if (rows < 2) return;
+      Int low = std::numeric_limits<Int>::max(), high = 0;
+      for (const Row<T, Int>& row : {a[0], a[rows - 1]})
+        for (int64_t i = 0; i < row.count; ++i)
+          low = std::min(low, row.column[i]), high = std::max(high, row.column[i]);
       const int64_t all = int64_t{high} - low + 1;
-      if (all <= entries) first = low, count = all;
+      if (0 < all && all <= int64_t{a.end[rows - 1]} - a.begin[0]) first = low, count = all;
     }
   } named;
   core::Work<bool> moved;  // whether each of them is the one before, one further
