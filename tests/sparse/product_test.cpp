@@ -425,7 +425,11 @@ TYPED_TEST(SparseProducts, report_what_is_wrong) {
   EXPECT_EQ(spmmd(t, blocks.handle, smaller.handle), invalid_value);
   EXPECT_EQ(spmmd(n, blocks.handle, smaller.handle), not_supported);
   EXPECT_EQ(spmmd(n, a.handle, b.handle, 103), invalid_value);
-  EXPECT_EQ(spmmd(n, a.handle, b.handle, 101, -1), invalid_value);
+  for (const int narrow : {-1, 0, 5}) {
+    EXPECT_EQ(spmmd(n, a.handle, b.handle, 101, narrow), invalid_value);
+  }
+  EXPECT_EQ(spmmd(n, a.handle, b.handle, 102, 3), invalid_value);
+  EXPECT_EQ(spmmd(n, a.handle, b.handle, 102, 4), success);
   EXPECT_EQ(spmmd(n, a.handle, single.handle), invalid_value);
   EXPECT_EQ(spmmd(n, a.handle, pattern.handle), not_supported);
   EXPECT_EQ(spmmd(n, entries.handle, entries.handle, 103), invalid_value);

@@ -299,6 +299,27 @@ TYPED_TEST(CsrBuild, takes_the_rows_of_a_product_in_parts) {
   expect_matrix<double, Int>({"mcsr_notr", product(a.dense, b.dense, n)}, c, jc, ic);
 }
 
+// A few rows of A take as long as their terms, however long B is: here the rows that they do not
+// name lie behind its arrays.
+TYPED_TEST(CsrBuild, reads_little_of_a_long_factor) {
+  using Int = TypeParam;
+  constexpr Int one = 1, rows = 2, k = 100, zero = 0, nzmax = 2;
+  const Int ia[] = {1, 3, 5}, ja[] = {1, k, 1, k};
+  const double a[] = {1, 2, 3, 4};
+  Array<Int> ib(k + 1), jb(2, one);
+  const Array<double> b(2, 1.);
+  ib.fill([](int64_t r) { return r < 2 ? r + 1 : r < k - 1 ? r + 3 : r - k + 3; });
+  Int ic[3], jc[2], info = 99;
+  double c[2];
+  for (const Int request : {1, 0}) {
+    kernel<double, Int, void(QEL_MCSR_NOTR(double, Int))>("mcsr_notr")(
+        &one, &rows, &one, &request, nullptr, a, ja, ia, b.data(), jb.data(), ib.data(), c, jc, ic,
+        &nzmax, &zero, nullptr, &info);
+    EXPECT_EQ(info, 0);
+  }
+  EXPECT_TRUE(ic[2] == 3 && jc[0] == 1 && jc[1] == 1 && c[0] == 3 && c[1] == 7);
+}
+
 // Every allocation is refused in turn: the routine says so and has written no entry.
 TYPED_TEST(CsrBuild, reports_refused_memory) {
   using Int = TypeParam;

@@ -217,6 +217,12 @@ SparseStatus check_dense(SparseOp op, const SparseMatrixHandle<Int>* a,
       if (m->col_major_blocks != (m->index_base != 0)) return not_supported;
   if (!fit(op, *a, SparseOp::none, *b)) return invalid_value;
   if (a->matrix->block_size != b->matrix->block_size) return not_supported;
+  // A line by itself needs no step to the next one.
+  const int64_t size = a->matrix->block_size;
+  int64_t lines = sizes(*a, op != SparseOp::none).first * size,
+          length = sizes(*b, false).second * size;
+  if (layout == MatrixLayout::column_major) std::swap(lines, length);
+  if (lines > 1 && ldc < length) return invalid_value;
   return lacks_values(*a) || lacks_values(*b) ? not_supported : success;
 }
 

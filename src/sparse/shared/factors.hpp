@@ -19,9 +19,6 @@ struct Entries {
   }
 };
 
-template <class Int>
-inline constexpr Int zero = 0;
-
 // A matrix whose columns and positions count from `base`.
 template <class T, class Int>
 struct Factor {

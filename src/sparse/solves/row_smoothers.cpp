@@ -12,10 +12,6 @@ using namespace qel::sparse;
 namespace qel::sparse {
 namespace {
 
-// Positions of rows that count from 0.
-template <class Int>
-constexpr Int zero = 0;
-
 // The order of a few products: complex ones go one by one, from the last entry on.
 template <class T>
 constexpr SumPlan few = Complex<T> ? SumPlan{{}, Rest::backwards} : fours;

@@ -22,16 +22,29 @@ struct EntryOfBLeads {
 // follow the other's and these have every column one further, as in grids.
 template <class T, class Int>
 class Repetition {
-  int64_t rows_of_b;
-  core::Work<bool> moved;  // whether a row of B, counted from 1, is the one before, one further
+  // The rows of B, counted from 1, between those that the first and the last row of A name: in a
+  // grid all. None where a look at them would take longer than the product.
+  struct Between {
+    int64_t first = 0, count = 0;
+    Between(int64_t rows, const Csr<T, Int>& a) {
+      if (rows < 2) return;
+      Int low = std::numeric_limits<Int>::max(), high = 0;
+      for (const Row<T, Int>& row : {a[0], a[rows - 1]})
+        for (int64_t i = 0; i < row.count; ++i)
+          low = std::min(low, row.column[i]), high = std::max(high, row.column[i]);
+      const int64_t all = int64_t{high} - low + 1;
+      if (0 < all && all <= int64_t{a.end[rows - 1]} - a.begin[0]) first = low, count = all;
+    }
+  } named;
+  core::Work<bool> moved;  // whether each of them is the one before, one further
 
  public:
   Repetition(int64_t rows, const Csr<T, Int>& a, const Csr<T, Int>& b)
-      : rows_of_b(rows > 0 ? last_column(a[0].column, int64_t{a.end[rows - 1]} - a.begin[0]) : 0),
-        moved(rows_of_b > 0 ? rows_of_b + 1 : 0, 128) {
+      : named(rows, a), moved(named.count, 128) {
     if (!moved.data) return;
-    moved.data[0] = moved.data[1] = false;
-    for (int64_t r = 2; r <= rows_of_b; ++r) moved.data[r] = is_moved(b[r], b[r - 1], 1);
+    moved.data[0] = false;
+    for (int64_t i = 1; i < named.count; ++i)
+      moved.data[i] = is_moved(b[named.first + i], b[named.first + i - 1], 1);
   }
   // How far the columns have moved: 0 or 1, or -1 where they do not repeat.
   int operator()(const Row<T, Int>& row, const Row<T, Int>& before) const {
@@ -42,19 +55,14 @@ class Repetition {
     bool all = true;
     with_size<1, 8>(row.count, [&](auto count) {
       for (int64_t i = 0; i < count; ++i) {
-        const uint64_t r = row.column[i];
-        all = all && r <= uint64_t(rows_of_b) && moved.data[r];
+        const uint64_t r = row.column[i] - named.first;
+        all = all && r < uint64_t(named.count) && moved.data[r];
       }
     });
     return all ? 1 : -1;
   }
 
  private:
-  static int64_t last_column(const Int* column, int64_t count) {
-    Int last = 0;
-    for (int64_t i = 0; i < count; ++i) last = std::max(last, column[i]);
-    return last;
-  }
   static bool is_moved(const Row<T, Int>& row, const Row<T, Int>& before, Int step) {
     if (row.count != before.count) return false;
     Int differences = 0;

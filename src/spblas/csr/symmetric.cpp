@@ -32,8 +32,6 @@ template <class T, class Int, class Beside, class Other>
 
 // The same matrix where rows count from `base` and arrays from their first element: loops need
 // fewer registers.
-template <class Int>
-inline constexpr Int zero = 0;
 template <class T, class Int>
 inline Csr<T, Int> counted_from(int base, const Csr<T, Int>& a) {
   return {a.value - *a.origin, a.column - *a.origin, a.begin - base, a.end - base, &zero<Int>};
