@@ -88,21 +88,24 @@ class PrimeLine {
       place[i] = std::min(at, n_ - at);
       sign[i] = (at > half) == (i / pairs == 1) ? 1 : -1;
     }
-    for (int i = 0; i < pairs; ++i)
-      for (const bool is_sine : {false, true})
-        for (int l = 0; l < vectors(pairs) * L; ++l, ++root) {
-          const auto factor = [&](int block) {
-            const int k = block * pairs + first_of(l / L, pairs) + order(l % L);
-            const C value = roots(place[i] * place[k] % n_);
-            return is_sine ? -value.im * sign[i] * sign[k] : value.re;
-          };
-          *root = factor(0);
-          if (in_thirds_) {
-            const R a = factor(0), b = factor(1), c = factor(2), mean = (a + b + c) / 3;
-            root[0] = mean, root[values(pairs)] = b - mean;
-            root[2 * values(pairs)] = a - b, root[3 * values(pairs)] = c - b;
-          }
+    C circle[longest_in_thirds];
+    for (int k = 0; k < n_; ++k) circle[k] = conj(roots(k));
+    const int row = vectors(pairs) * L, all = values(pairs);
+    for (int i = 0; i < pairs; ++i, root += row)
+      for (int l = 0; l < row; ++l, ++root) {
+        const auto factor = [&](int block) {
+          const int k = block * pairs + first_of(l / L, pairs) + order(l % L);
+          const C x = circle[place[i] * place[k] % n_];
+          return C{x.re, x.im * sign[i] * sign[k]};
+        };
+        const auto put = [&](int m, C x) { root[m * all] = x.re, root[m * all + row] = x.im; };
+        const C a = factor(0);
+        put(0, a);
+        if (in_thirds_) {
+          const C b = factor(1), c = factor(2), sum = a + b + c, mean = {sum.re / 3, sum.im / 3};
+          put(0, mean), put(1, b - mean), put(2, a - b), put(3, c - b);
         }
+      }
     return ok;
   }
 
