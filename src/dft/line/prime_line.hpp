@@ -63,7 +63,7 @@ class PrimeLine {
   static constexpr int L = V::lanes, parts = sizeof(T) / sizeof(R), lines = 2 * parts;
   static constexpr int shortest = 17, longest = 113, longest_in_thirds = 139;
   static constexpr int most_pairs = longest / 2;
-  static bool is_in_thirds(int64_t n) { return n % 3 == 1 && n / 2 >= 6 * L; }
+  static bool is_in_thirds(int64_t n) { return n % 3 == 1 && n / 2 >= 5 * L; }
 
  public:
   static bool serves(int64_t n) {
@@ -217,35 +217,35 @@ class PrimeLine {
   template <int fixed, class Read, class Write>
   T transform(const PairsInOrder<fixed>& pairs, T first, const Read& read, Scales scales,
               const Write& write) const {
+    const int n = pairs.count();
     Elements x;
-    const T total = first + add_all(pairs.count(), [&](int i) {
+    const T total = first + add_all(n, [&](int i) {
                       const Pair pair = read(i);
                       x.put(i, pair);
                       return pair.sum;
                     });
     const V by = splat<V>(scales.cosines), by_sines = splat<V>(scales.sines);
-    by_groups(pairs.count(), [&]<int count>(int begin, Constant<count>) {
+    by_groups(n, [&]<int count>(int begin, Constant<count>) {
       Sums sums[count];
-      multiply<count>(pairs.count(), x, roots_ + begin * L, first, sums);
-      EACH(v, count)
-        sums[v].scale(by, by_sines), write(first_of(begin + v, pairs.count()), sums[v]);
+      multiply<count>(n, x, roots_ + begin * L, first, sums);
+      EACH(v, count) sums[v].scale(by, by_sines), write(first_of(begin + v, n), sums[v]);
     });
     return scaled(total, scales.cosines);
   }
   template <class Read, class Write>
   T transform(const PairsByPowers& pairs, T first, const Read& read, Scales scales,
               const Write& write) const {
+    const int n = pairs.count();
     Elements x[4];
-    const T total =
-        first + add_all(pairs.count(), [&](int i) { return split(pairs.count(), i, read, x); });
+    const T total = first + add_all(n, [&](int i) { return split(n, i, read, x); });
     Sums sums[4][most_pairs / L + 1];
     for (int m = 0; m < 4; ++m)
-      by_groups(pairs.count(), [&]<int count>(int begin, Constant<count>) {
-        multiply<count>(pairs.count(), x[m], roots_ + m * values(pairs.count()) + begin * L,
-                        m ? T{} : first, sums[m] + begin);
+      by_groups(n, [&]<int count>(int begin, Constant<count>) {
+        multiply<count>(n, x[m], roots_ + m * values(n) + begin * L, m ? T{} : first,
+                        sums[m] + begin);
       });
     const V by = splat<V>(scales.cosines), by_sines = splat<V>(scales.sines);
-    for (int v = 0; v < vectors(pairs.count()); ++v) {
+    for (int v = 0; v < vectors(n); ++v) {
       Sums y[3];
       EACH(l, lines) {
         const V all = sums[0][v].of[l], both = sums[1][v].of[l];
@@ -253,7 +253,7 @@ class PrimeLine {
         y[0].of[l] = all + a, y[1].of[l] = all + b, y[2].of[l] = all - (a + b);
       }
       EACH(block, 3) {
-        const int k = block * pairs.count() + first_of(v, pairs.count());
+        const int k = block * n + first_of(v, n);
         y[block].scale(by, by_sines * exchange_order(load<V>(sign_ + k))), write(k, y[block]);
       }
     }
