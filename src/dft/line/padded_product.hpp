@@ -39,17 +39,22 @@ class PaddedProduct {
     C* const weights = memory.take<C>(size() * folds);
     V* const kernel = memory.take<V>(points);
     const core::Work<V> work(5 * points + size(), 64);
-    if (!roots.usable() || !weights || !kernel || !work.data) return no_memory;
-    for (int64_t place = 0; place < size(); ++place)
+    const core::Work<int64_t> indices(size(), 64);
+    if (!roots.usable() || !weights || !kernel || !work.data || !indices.data) return no_memory;
+    for (int64_t place = 0; place < size(); ++place) {
+      const int64_t i = indices.data[place] = index(place);
       for (int l = 0; l < folds; ++l)
-        weights[place * folds + l] = roots(index(place) * (1 + 4 * l) % (4 * size()));
+        weights[place * folds + l] = roots(i * (1 + 4 * l) % (4 * size()));
+    }
     weights_ = weights, kernel_ = kernel;
 
     V* const spectra = work.data;  // of the first and the last factors, for both sequences
     for (int64_t s = 0; s < 4; ++s) {
-      const auto factor = [&](int64_t i) { return s % 2 ? second(i) : first(i); };
-      find_spectrum([&](int64_t i) { return factor(i + s / 2 * size()); }, spectra + s * points,
-                    spectra + 4 * points);
+      const auto factor = [&](int64_t place) {
+        const int64_t i = indices.data[place] + s / 2 * size();
+        return s % 2 ? second(i) : first(i);
+      };
+      find_spectrum(factor, spectra + s * points, spectra + 4 * points);
     }
     for (int64_t k = 0; k < points; ++k)
       for (int l = 0; l < L; ++l) {
@@ -59,7 +64,7 @@ class PaddedProduct {
       }
     // Whatever stands in places beyond those that are filled does not matter.
     for (int64_t place = 0; place < size(); ++place)
-      if (index(place) >= filled) std::fill_n(weights + place * folds, folds, C{});
+      if (indices.data[place] >= filled) std::fill_n(weights + place * folds, folds, C{});
     return ok;
   }
 
@@ -93,7 +98,7 @@ class PaddedProduct {
     R* const x = reinterpret_cast<R*>(places + size());
     x[0] = 0;
     for (int32_t place = 0; place < size(); ++place)
-      x[place + 1] = element(index(place)), places[place] = {place + 1, 0};
+      x[place + 1] = element(place), places[place] = {place + 1, 0};
     matrix_.begin(matrix_.columns(), x, places, work, weights_);
     // An impulse has all frequencies alike: what stands as the kernel is transformed.
     for (int64_t i = 0; i < points; ++i)
