@@ -121,7 +121,8 @@ class CyclicLine<L<C>> {
     constexpr int64_t longest_real = sizeof(C) == 16 ? 1100 : 3000;
     if (!PaddedLine<T>::serves(n)) return false;
     if (!is_smooth(n - 1) || (is_real && n <= longest_real)) return true;
-    const int64_t most = sizeof(C) == 8 ? 5 : ShortLine<C>::serves(n - 1) ? 13 : 11;
+    const bool is_short = n < 200;  // transforms of n - 1 are one function then
+    const int64_t most = sizeof(C) == 16 ? (is_short ? 13 : 11) : (is_short ? 11 : 5);
     return !is_real && largest_factor(n - 1) > most;
   }
   int64_t values() const { return is_real ? m_ / 2 + 1 : m_; }  // of a spectrum
