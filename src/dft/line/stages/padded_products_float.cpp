@@ -1,0 +1,6 @@
+#include "dft/line/stages/padded_products.hpp"
+
+namespace qel::dft {
+template class PaddedProduct<ComplexFloat>;
+template class PaddedProduct<ComplexFloat, 2>;
+}  // namespace qel::dft
