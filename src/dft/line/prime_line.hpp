@@ -1,7 +1,10 @@
 #pragma once
 
-// One line whose length is an odd prime: sums over pairs of elements with cosines, and over their
-// differences with sines, for as many frequencies at once as the registers hold.
+// One line whose length is an odd prime. Pairs of elements, as far from the beginning as from the
+// end, are added up with cosines, and their differences with sines, for as many frequencies at once
+// as the registers hold. Where the number of pairs is a multiple of three, powers of a generator
+// bring them into an order in which this is a convolution of three blocks: four products of a third
+// of the length instead of nine.
 
 #include "dft/line/complex_lanes.hpp"
 #include "dft/line/line.hpp"
@@ -10,141 +13,322 @@
 
 namespace qel::dft {
 
+// Pairs have numbers, as they come or by powers. A register takes one end of neighbouring pairs.
+enum class End { first, last };
+template <int fixed>  // the length, or 0: the compiler takes the loops apart where it knows it
+struct PairsInOrder {
+  int given;
+  int n() const { return fixed ? fixed : given; }
+  int count() const { return n() / 2; }
+  template <End end, class V, class T>
+  V get(const T* x, int i) const {
+    return end == End::first ? load<V>(x + 1 + i) : reversed(load<V>(x + n() - i - V::lanes));
+  }
+  template <End end, class V, class T>
+  void put(T* x, int i, V value) const {
+    if constexpr (end == End::first)
+      store(x + 1 + i, value);
+    else
+      store(x + n() - i - V::lanes, reversed(value));
+  }
+};
+struct PairsByPowers {
+  unsigned n;
+  const unsigned* place;
+  int count() const { return n / 6; }  // in a block
+  template <End end>
+  unsigned at(int i) const {
+    return end == End::first ? place[i] : n - place[i];
+  }
+  template <End end, class V, class T>
+  V get(const T* x, int i) const {
+    return gathered<V>([=, this](int l) { return x + at<end>(i + l); });
+  }
+  template <End end, class V, class T>
+  void put(T* x, int i, V value) const {
+    if constexpr (sizeof(T) == 16) {
+      store(x + at<end>(i), half_of<0>(value)), store(x + at<end>(i + 1), half_of<1>(value));
+    } else {  // a ComplexFloat moves as one number
+      const auto words =
+          __builtin_bit_cast(Vec<std::conditional_t<sizeof(T) == 4, float, double>>, value);
+      EACH(l, V::lanes) store(x + at<end>(i + l), words[l]);
+    }
+  }
+};
+
 template <class T>  // of the elements: complex, or real with half a spectrum
 class PrimeLine {
   using R = Real<T>;
   using V = Vec<R>;
-  static constexpr int L = V::lanes, parts = sizeof(T) / sizeof(R);
-  static constexpr int shortest = 17, longest = 113;
+  static constexpr int L = V::lanes, parts = sizeof(T) / sizeof(R), lines = 2 * parts;
+  static constexpr int shortest = 17, longest = 113, longest_in_thirds = 139;
+  static constexpr int most_pairs = longest / 2;
+  static bool is_in_thirds(int64_t n) { return n % 3 == 1 && n / 2 >= 5 * L; }
 
  public:
-  static bool serves(int64_t n) { return n >= shortest && n <= longest && is_prime(n); }
+  static bool serves(int64_t n) {
+    return n >= shortest && n <= (is_in_thirds(n) ? longest_in_thirds : longest) && is_prime(n);
+  }
 
   template <class C>
   Status make(const Roots<C>& roots, Memory& memory) {
-    n_ = static_cast<int>(roots.n);
-    R* root = memory.take<R>(half() * 2 * vectors() * L);
-    if (!root) return no_memory;
-    roots_ = root;
-    for (int j = 1; j <= half(); ++j)
-      for (const bool is_sine : {false, true})
-        for (int v = 0; v < vectors(); ++v)
-          for (int l = 0; l < L; ++l) {
-            const C value = roots(j * (frequency(v) + place(l)) % n_);
-            *root++ = is_sine ? -value.im : value.re;
-          }
+    n_ = static_cast<int>(roots.n), in_thirds_ = is_in_thirds(n_);
+    const int half = n_ / 2;
+    const int pairs = in_thirds_ ? half / 3 : half;
+    R* root = memory.take<R>((in_thirds_ ? 4 : 1) * values(pairs));
+    unsigned* const place = memory.take<unsigned>(half);
+    R* const sign = memory.take<R>(half);
+    if (!root || !place || !sign) return no_memory;
+    roots_ = root, place_ = place, sign_ = sign;
+    // Behind the last power begin their negatives. With those in the middle block instead, the
+    // sines go round as the cosines do.
+    const int generator = in_thirds_ ? generator_of(n_) : 1;
+    for (int i = 0, power = 1; i < half; ++i, power = power * generator % n_) {
+      const int at = in_thirds_ ? power : i + 1;
+      place[i] = std::min(at, n_ - at);
+      sign[i] = (at > half) == (i / pairs == 1) ? 1 : -1;
+    }
+    C circle[longest_in_thirds];
+    for (int k = 0; k < n_; ++k) circle[k] = conj(roots(k));
+    const int row = vectors(pairs) * L, all = values(pairs);
+    for (int i = 0; i < pairs; ++i, root += row)
+      for (int l = 0; l < row; ++l, ++root) {
+        const auto factor = [&](int block) {
+          const int k = block * pairs + first_of(l / L, pairs) + order(l % L);
+          const C x = circle[place[i] * place[k] % n_];
+          return C{x.re, x.im * sign[i] * sign[k]};
+        };
+        const auto put = [&](int m, C x) { root[m * all] = x.re, root[m * all + row] = x.im; };
+        const C a = factor(0);
+        put(0, a);
+        if (in_thirds_) {
+          const C b = factor(1), c = factor(2), sum = a + b + c, mean = {sum.re / 3, sum.im / 3};
+          put(0, mean), put(1, b - mean), put(2, a - b), put(3, c - b);
+        }
+      }
     return ok;
   }
 
   [[gnu::flatten]] void run(Dir dir, const T* in, T* out, R scale) const {
-    const V turn = splat<V>(dir == Dir::forward ? R{1} : R{-1});
-    const auto write = [=, this](int k, const V(&p)[parts], const V(&q)[parts]) {
-      const V re = turn * q[parts - 1], im = turn * q[0];
-      store_pair(out + k, Parts<V>{p[0] + re, p[parts - 1] - im});
-      store_pair(out + mirrored(k), Parts<V>{reversed(p[0] - re), reversed(p[parts - 1] + im)});
-    };
-    out[0] = transform(in[0], pairs(in), scale, write);
+    const R turn = dir == Dir::forward ? 1 : -1;
+    with_pairs([=, this](const auto& pairs) {
+      const auto write = [=](int k, const Sums& x) {
+        put<End::first>(pairs, out, k, {x.of[0] + x.of[3], x.of[1] - x.of[2]});
+        put<End::last>(pairs, out, k, {x.of[0] - x.of[3], x.of[1] + x.of[2]});
+      };
+      out[0] = transform(pairs, in[0], elements(pairs, in), {scale, scale * turn}, write);
+    });
   }
   template <class C>
   [[gnu::flatten]] void forward(const R* in, C* out, R scale) const {
-    const auto write = [=](int k, const V(&p)[1], const V(&q)[1]) {
-      store_parts(out + k, Parts<V>{p[0], -q[0]});
-    };
-    out[0] = {transform(in[0], pairs(in), scale, write), 0};
+    with_pairs([=, this](const auto& pairs) {
+      const auto write = [=](int k, const Sums& x) {
+        put<End::first>(pairs, out, k, {x.of[0], x.of[1]});
+      };
+      out[0] = {transform(pairs, in[0], elements(pairs, in), {scale, -scale}, write), 0};
+    });
   }
   template <class C>
   [[gnu::flatten]] void backward(const C* in, R* out, R scale) const {
-    const auto read = [=, this](int i) {
-      const Parts<V> x = load_parts<V>(in + 1 + i);
-      return Pair{x.re + x.re, x.im + x.im};
-    };
-    const auto write = [=, this](int k, const V(&p)[1], const V(&q)[1]) {
-      store(out + k, p[0] - q[0]), store(out + mirrored(k), reversed(p[0] + q[0]));
-    };
-    out[0] = transform(in[0].re, read, scale, write);
+    with_pairs([=, this](const auto& pairs) {
+      const auto read = [=](int i) {
+        using W = Vec<C>;
+        const auto x = split_pair(pairs.template get<End::first, W>(in, i),
+                                  pairs.template get<End::first, W>(in, i + W::lanes));
+        return Pair{exchange_order(x.re + x.re), exchange_order(x.im + x.im)};
+      };
+      const auto write = [=](int k, const Sums& x) {
+        pairs.template put<End::first>(out, k, exchange_order(x.of[0] - x.of[1]));
+        pairs.template put<End::last>(out, k, exchange_order(x.of[0] + x.of[1]));
+      };
+      out[0] = transform(pairs, in[0].re, read, {scale, scale}, write);
+    });
   }
 
  private:
   using Some = Vec<T>;
   struct Pair {
-    Some sum, difference;  // of elements and those as far from the end
+    Some sum, difference;
+    Pair operator+(Pair x) const { return {sum + x.sum, difference + x.difference}; }
+    Pair operator-(Pair x) const { return {sum - x.sum, difference - x.difference}; }
   };
   struct Elements {
-    alignas(64) R sum[longest / 2 * parts + L], difference[longest / 2 * parts + L];
+    alignas(64) R of[2][most_pairs * parts + L];  // sums and differences
+    void put(int i, const Pair& pair) {
+      store(of[0] + i * parts, pair.sum), store(of[1] + i * parts, pair.difference);
+    }
+  };
+  struct Sums {   // for a vector of frequencies, in the order of store_pair
+    V of[lines];  // with cosines, then with sines
+    void scale(V by, V by_sines) {
+      EACH(l, lines) of[l] = of[l] * (l < parts ? by : by_sines);
+    }
+  };
+  struct Scales {
+    R cosines, sines;
   };
 
-  int half() const { return n_ / 2; }
-  int vectors() const { return (half() + L - 1) / L; }
-  int frequency(int v) const { return 1 + std::min(v * L, half() - L); }  // the first of a vector
-  // Of a lane's frequency among those of a vector: complex results are stored by store_pair.
-  static constexpr int place(int lane) {
+  // Of a product with that many pairs, and the first frequency of a vector.
+  static int vectors(int pairs) { return (pairs + L - 1) / L; }
+  static int values(int pairs) { return pairs * 2 * vectors(pairs) * L; }
+  static int first_of(int v, int pairs) { return std::min(v * L, pairs - L); }
+  static constexpr int order(int lane) {
     constexpr int half = L / 2, pair = L / 4;
-    return parts == 1 ? lane : lane / half * pair + lane % half / pair * half + lane % pair;
+    return lane / half * pair + lane % half / pair * half + lane % pair;
   }
-  int mirrored(int k) const { return n_ - k - (L - 1); }
+  static V exchange_order(V x) {  // that of store_pair and the natural one
+    return {(typename V::Native)_mm256_permute4x64_pd((__m256d)x.v, 0xd8)};
+  }
+  template <End end, class Pairs, class C>
+  static void put(const Pairs& pairs, C* out, int k, Parts<V> x) {
+    C both[L];
+    store_pair(both, x);
+    EACH(i, 2) pairs.template put<end>(out, k + i * (L / 2), load<Vec<C>>(both + i * (L / 2)));
+  }
 
-  auto pairs(const T* in) const {
-    return [=, this](int i) {
-      const Some a = load<Some>(in + 1 + i), b = reversed(load<Some>(in + n_ - i - Some::lanes));
+  template <class Work>
+  void with_pairs(const Work& work) const {
+    if (in_thirds_) return work(PairsByPowers{static_cast<unsigned>(n_), place_});
+    if (n_ == 17) return work(PairsInOrder<17>{});
+    if constexpr (sizeof(T) < 16) {  // more complex doubles do better in loops
+      if (n_ == 19) return work(PairsInOrder<19>{});
+      if (n_ == 23) return work(PairsInOrder<23>{});
+      if (n_ == 29) return work(PairsInOrder<29>{});
+      if (n_ == 31) return work(PairsInOrder<31>{});
+    }
+    work(PairsInOrder<0>{n_});
+  }
+  template <class Pairs>
+  static auto elements(const Pairs& pairs, const T* in) {
+    return [=](int i) {
+      const Some a = pairs.template get<End::first, Some>(in, i);
+      const Some b = pairs.template get<End::last, Some>(in, i);
       return Pair{a + b, a - b};
     };
   }
-
-  // write(k, ...) gets the sums with cosines and with sines for the frequencies from k on. Returns
-  // the sum of all elements.
-  template <class Read, class Write>
-  T transform(T first, const Read& read, R scale, const Write& write) const {
-    Elements x;
-    Some total = first_lane<Some>(first);
-    const auto take = [&](int i) {
-      const Pair pair = read(i);
-      store(x.sum + i * parts, pair.sum), store(x.difference + i * parts, pair.difference);
-      return pair.sum;
-    };
-    int i = 0;
-    for (; i + Some::lanes <= half(); i += Some::lanes) total += take(i);
-    if (i < half()) {
-      const int known = i + Some::lanes - half();
-      const Some sum = take(half() - Some::lanes);
-      total += select(detail::first_lanes<T, Some::lanes>(known), Some{}, sum);
-    }
-    constexpr int most = 6 / parts;  // vectors that share what they load
-    for (int left = vectors(), begin = 0; left > 0;) {
-      const int count = left <= most ? left : std::min((left + 1) / 2, most);
-      repeat<most>([&](auto c) {
-        if (c + 1 == count) add_up<c + 1>(x, first, begin, scale, write);
-      });
-      begin += count, left -= count;
-    }
-    return multiply_parts(splat_parts<Some>(scale), splat<Some>(sum_halves(total)))[0];
+  Some signs(int i) const {
+    Some x;
+    EACH(l, Some::reals) x.v[l] = sign_[i + l / parts];
+    return x;
   }
-  template <int count, class Write>
-  void add_up(const Elements& x, T first, int begin, R scale, const Write& write) const {
-    V p[count][parts], q[count][parts] = {};
-    const R* const first_parts = reinterpret_cast<const R*>(&first);
-    EACH(v, count)
-      EACH(part, parts) p[v][part] = splat<V>(first_parts[part]);
-    const R* root = roots_ + begin * L;
-    const auto add = [&](const R* element, V(&sums)[count][parts]) {
-      V a[parts];
-      EACH(part, parts) a[part] = splat<V>(element[part]);
-      EACH(v, count) {
-        V factor = load<V>(root + v * L);
-        asm("" : "+x"(factor.v));  // in a register: else each product loads it anew
-        EACH(part, parts) sums[v][part] = fma(factor, a[part], sums[v][part]);
+
+  // write(k, ...) gets the sums for the frequencies of the pairs from k on. Returns the sum of all
+  // elements.
+  template <int fixed, class Read, class Write>
+  T transform(const PairsInOrder<fixed>& pairs, T first, const Read& read, Scales scales,
+              const Write& write) const {
+    const int n = pairs.count();
+    Elements x;
+    const T total = first + add_all(n, [&](int i) {
+                      const Pair pair = read(i);
+                      x.put(i, pair);
+                      return pair.sum;
+                    });
+    const V by = splat<V>(scales.cosines), by_sines = splat<V>(scales.sines);
+    by_groups(n, [&]<int count>(int begin, Constant<count>) {
+      Sums sums[count];
+      multiply<count>(n, x, roots_ + begin * L, first, sums);
+      EACH(v, count) sums[v].scale(by, by_sines), write(first_of(begin + v, n), sums[v]);
+    });
+    return scaled(total, scales.cosines);
+  }
+  template <class Read, class Write>
+  T transform(const PairsByPowers& pairs, T first, const Read& read, Scales scales,
+              const Write& write) const {
+    const int n = pairs.count();
+    Elements x[4];
+    const T total = first + add_all(n, [&](int i) { return split(n, i, read, x); });
+    Sums sums[4][most_pairs / L + 1];
+    for (int m = 0; m < 4; ++m)
+      by_groups(n, [&]<int count>(int begin, Constant<count>) {
+        multiply<count>(n, x[m], roots_ + m * values(n) + begin * L, m ? T{} : first,
+                        sums[m] + begin);
+      });
+    const V by = splat<V>(scales.cosines), by_sines = splat<V>(scales.sines);
+    for (int v = 0; v < vectors(n); ++v) {
+      Sums y[3];
+      EACH(l, lines) {
+        const V all = sums[0][v].of[l], both = sums[1][v].of[l];
+        const V a = both + sums[2][v].of[l], b = both + sums[3][v].of[l];
+        y[0].of[l] = all + a, y[1].of[l] = all + b, y[2].of[l] = all - (a + b);
       }
-      root += vectors() * L;
-    };
-    for (int i = 0; i < half() * parts; i += parts) add(x.sum + i, p), add(x.difference + i, q);
-    const V by = splat<V>(scale);
-    EACH(v, count) {
-      EACH(part, parts) p[v][part] = p[v][part] * by, q[v][part] = q[v][part] * by;
-      write(frequency(begin + v), p[v], q[v]);
+      EACH(block, 3) {
+        const int k = block * n + first_of(v, n);
+        y[block].scale(by, by_sines * exchange_order(load<V>(sign_ + k))), write(k, y[block]);
+      }
     }
+    return scaled(total, scales.cosines);
+  }
+  static T scaled(T x, R by) { return multiply_parts(splat_parts<Some>(by), splat<Some>(x))[0]; }
+  // From all three blocks to the elements of the products. Returns their sums.
+  template <class Read>
+  Some split(int pairs, int i, const Read& read, Elements (&x)[4]) const {
+    Pair block[3];
+    EACH(b, 3) {
+      const int at = b * pairs + i;
+      block[b] = read(at);
+      block[b].difference = multiply_parts(block[b].difference, signs(at));
+    }
+    const Pair a = block[0] - block[2], b = block[1] - block[2],
+               all = block[0] + block[1] + block[2];
+    x[0].put(i, all), x[1].put(i, a + b), x[2].put(i, a), x[3].put(i, b);
+    return all.sum;
+  }
+  // The sum of what take(i) returns for all pairs, which it gets a register at a time.
+  template <class Take>
+  static T add_all(int pairs, const Take& take) {
+    Some total{};
+    int i = 0;
+    for (; i + Some::lanes <= pairs; i += Some::lanes) total += take(i);
+    if (i < pairs) {
+      const Some last = take(pairs - Some::lanes);
+      const auto known = detail::first_lanes<T, Some::lanes>(i + Some::lanes - pairs);
+      total += select(known, Some{}, last);
+    }
+    return sum_halves(total);
+  }
+
+  template <class Work>
+  static void by_groups(int pairs, const Work& work) {
+    constexpr int most = 6 / parts;  // vectors that share what they load
+    for (int begin = 0; begin < vectors(pairs);) {
+      const int left = vectors(pairs) - begin,
+                count = left <= most ? left : std::min((left + 1) / 2, most);
+      repeat<most>([&](auto c) {
+        if (c + 1 == count) work(begin, Constant<c + 1>{});
+      });
+      begin += count;
+    }
+  }
+  template <int count>
+  static void multiply(int pairs, const Elements& x, const R* root, T first, Sums* to) {
+    V sums[count][lines] = {};
+    const R* const parts_of_first = reinterpret_cast<const R*>(&first);
+    EACH(v, count)
+      EACH(part, parts) sums[v][part] = splat<V>(parts_of_first[part]);
+    for (int i = 0; i < pairs * parts; i += parts)
+      EACH(kind, 2) {
+        V a[parts];
+        EACH(part, parts) a[part] = splat<V>(x.of[kind][i + part]);
+        EACH(v, count) {
+          V factor = load<V>(root + v * L);
+          if constexpr (parts > 1) asm("" : "+x"(factor.v));  // or each product loads it anew
+          EACH(part, parts) {
+            V& sum = sums[v][kind * parts + part];
+            sum = fma(factor, a[part], sum);
+          }
+        }
+        root += vectors(pairs) * L;
+      }
+    EACH(v, count)
+      EACH(l, lines) to[v].of[l] = sums[v][l];
   }
 
   int n_;
-  const R* roots_;  // for each pair of elements the cosines of all frequencies, then the sines
+  bool in_thirds_;
+  const unsigned* place_;  // of the first element of each pair,
+  const R* sign_;          // which trades places with the last one where this is -1
+  const R* roots_;         // for each pair the cosines of all frequencies, then the sines
 };
 
 }  // namespace qel::dft

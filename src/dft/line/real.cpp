@@ -239,7 +239,7 @@ Status RealLine<C>::make(int64_t length, Memory& memory, bool spares_work) {
   engine->tiny_backward = find_tiny<C, Real<C>>(Dir::backward, n);
   const bool even = n % 2 == 0, is_prime_line = PrimeLine<Real<C>>::serves(n);
   const bool is_cyclic = CyclicLine<RealLine<C>>::serves(n);
-  if (!(is_prime_line || is_cyclic) || split<C>(n).count)
+  if (!is_prime_line && !is_cyclic)
     if (const Status status = make_line(even ? n / 2 : n, memory, &engine->line, spares_work))
       return status;
   const auto make_row = [&](auto& row) {
