@@ -141,7 +141,7 @@ void expect_all_accurate(int64_t n) {
 }
 
 std::vector<int64_t> lengths() {
-  std::vector<int64_t> all{263,  1164, 375,  411,  999,   1001,  1000,
+  std::vector<int64_t> all{2243, 1164, 375,  411,  999,   1001,  1000,
                            1009, 1024, 2187, 4099, 16384, 65536, 1 << 18};
   for (int64_t n = 1; n <= 512; ++n) all.push_back(n);  // most have functions of their own
   return all;
@@ -213,8 +213,8 @@ void expect_equal_bits(int64_t n) {
 }
 
 TYPED_TEST(Lines, HaveTheSameBitsEverywhere) {
-  for (const int64_t n : {1,   2,   7,   8,   15,  16,  30,   47,   64,   97,
-                          105, 168, 234, 351, 375, 512, 1024, 1009, 8192, 32768}) {
+  for (const int64_t n : {1,   2,   7,   8,   15,  16,  30,  47,   64,   97,   105,  106,
+                          168, 234, 351, 375, 509, 512, 692, 1024, 1009, 8192, 32768}) {
     expect_equal_bits<TypeParam, forward>(n);
     expect_equal_bits<TypeParam, backward>(n);
     expect_equal_bits<TypeParam, real_forward>(n);
@@ -236,7 +236,7 @@ TYPED_TEST(Lines, AreNotMadeWithoutMemoryOrLength) {
     EXPECT_EQ(made(n, RealLine<TypeParam>{}), no_memory);
   }
   const int64_t before = qel_core_live_blocks();
-  for (const int64_t n : {16, 15, 375, 1000, 8192, 1009, 2018}) {
+  for (const int64_t n : {16, 15, 375, 509, 1000, 8192, 1009, 2018}) {
     const auto expect_refusals = [&](auto line) {
       Status status = no_memory;
       int64_t refused = 0;

@@ -18,6 +18,17 @@ Vec<C, N> reversed(Vec<C, N> x) {
     return {(Native)_mm256_permute4x64_pd((__m256d)x.v, N == 2 ? 0x4e : 0x1b)};
 }
 
+// Lane l goes to place(l). A ComplexFloat moves as one number.
+template <class C, int N, class Place>
+void scatter(Vec<C, N> x, const Place& place) {
+  if constexpr (sizeof(C) == 16) {
+    EACH(l, N) store(place(l), x[l]);
+  } else {
+    const Vec<double, N> words{(typename Vec<double, N>::Native)x.v};
+    EACH(l, N) store(place(l), words[l]);
+  }
+}
+
 template <class C>
 Vec<C> join(Vec<Real<C>, Vec<C>::lanes> re, Vec<Real<C>, Vec<C>::lanes> im) {
   if constexpr (Vec<C>::lanes == 2)

@@ -1,9 +1,13 @@
 #pragma once
 
 // One line whose length is a large prime. With its indices as powers of a generator, all elements
-// but the first meet the roots in a cyclic convolution.
+// but the first meet the roots in a cyclic convolution. Where its own length has small factors
+// only, lines of that length do it; others have a PaddedLine, unless they are too long for one.
+
+#include <optional>
 
 #include "dft/line/convolution.hpp"
+#include "dft/line/padded_line.hpp"
 
 namespace qel::dft {
 
@@ -18,14 +22,14 @@ class CyclicLine<L<C>> {
 
  public:
   static bool serves(int64_t n) {
-    constexpr int64_t shortest = is_real && sizeof(C) == 8 ? 71 : 61, shortest_padded = 107;
-    constexpr int64_t longest = 1 << 20;
+    constexpr int64_t shortest = 61, longest = 1 << 20;
     if (n < shortest || n > longest || !is_prime(n)) return false;
-    // Complex lines that would have to be padded do better as a Chirp.
-    return is_real ? n >= (is_smooth(n - 1) ? shortest : shortest_padded) : is_smooth(n - 1);
+    // Complex lines that are too long for a PaddedLine do better as a Chirp.
+    return is_real || is_smooth(n - 1) || PaddedLine<T>::serves(n);
   }
 
   Status make(const Roots<C>& roots, Memory& memory) {
+    if (is_padded(roots.n)) return padded_.emplace().make(roots, memory);
     n_ = roots.n, half_ = n_ / 2;
     m_ = is_smooth(n_ - 1) ? n_ - 1 : 2 * padded_length<C>(n_ - 1);
     int32_t* const power = memory.take<int32_t>(n_);
@@ -52,11 +56,15 @@ class CyclicLine<L<C>> {
     transform(kernel, R{1} / m_, work.data);
     return ok;
   }
-  size_t work_bytes() const { return line_.row_bytes() + whole_lines(values() * sizeof(C)); }
+  size_t work_bytes() const {
+    if (padded_) return padded_->work_bytes();
+    return line_.row_bytes() + whole_lines(values() * sizeof(C));
+  }
 
   // From elements that are `step` apart.
   [[gnu::noinline]] void run(Dir dir, const C* in, int64_t step, C* out, R scale,
                              void* work) const {
+    if (padded_) return padded_->run(dir, in, step, out, scale, work);
     C* const z = elements(work);
     for (int64_t i = 0; i < n_ - 1; ++i) z[i] = in[power_[i] * step];
     const C all = convolve(in[0], z, scale, work);
@@ -70,6 +78,7 @@ class CyclicLine<L<C>> {
   // Reals meet cosines plus sines, both ways. The real parts of a spectrum are half the sum of the
   // results at k and -k, the imaginary ones half their difference.
   [[gnu::noinline]] void forward(const R* in, C* out, R scale, void* work) const {
+    if (padded_) return padded_->forward(in, out, scale, work);
     R* const z = elements(work);
     for (int64_t i = 0; i < n_ - 1; ++i) z[i] = in[power_[i]];
     const R all = convolve(in[0], z, scale, work);
@@ -81,6 +90,7 @@ class CyclicLine<L<C>> {
     out[0] = {all, 0};
   }
   [[gnu::noinline]] void backward(const C* in, R* out, R scale, void* work) const {
+    if (padded_) return padded_->backward(in, out, scale, work);
     R* const z = elements(work);
     for (int64_t i = 0; i < half_; ++i) {
       const int64_t at = power_[i];
@@ -100,6 +110,14 @@ class CyclicLine<L<C>> {
     const int64_t factor = largest_factor(m);
     constexpr int64_t most = sizeof(C) == 16 ? 13 : 7, most_if_short = sizeof(C) == 16 ? 31 : 13;
     return factor <= most || (factor <= most_if_short && ShortLine<C>::serves(m));
+  }
+  // Whether a PaddedLine is faster. For reals, it takes half of the time that it takes for complex
+  // elements.
+  static bool is_padded(int64_t n) {
+    constexpr int64_t longest_real = sizeof(C) == 16 ? 1100 : 3000;
+    if (!PaddedLine<T>::serves(n)) return false;
+    if (!is_smooth(n - 1) || (is_real && n <= longest_real)) return true;
+    return !is_real && largest_factor(n - 1) > (ShortLine<C>::serves(n - 1) ? 13 : 11);
   }
   int64_t values() const { return is_real ? m_ / 2 + 1 : m_; }  // of a spectrum
   T* elements(void* work) const {
@@ -128,6 +146,7 @@ class CyclicLine<L<C>> {
     return all;
   }
 
+  std::optional<PaddedLine<T>> padded_;
   int64_t n_, half_, m_;
   const int32_t* power_;  // of the generator, modulo n
   const C* kernel_;
