@@ -61,7 +61,8 @@ class PrimeLine {
   using R = Real<T>;
   using V = Vec<R>;
   static constexpr int L = V::lanes, parts = sizeof(T) / sizeof(R), lines = 2 * parts;
-  static constexpr int shortest = 17, longest = 113, longest_in_thirds = 139;
+  static constexpr int shortest = 17, longest_in_thirds = 139;
+  static constexpr int longest = parts == 1 ? L == 4 ? 89 : 137 : L == 4 ? 83 : 89;
   static constexpr int most_pairs = longest / 2;
   static bool is_in_thirds(int64_t n) { return n % 3 == 1 && n / 2 >= 5 * L; }
 
