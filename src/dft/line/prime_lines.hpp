@@ -3,10 +3,7 @@
 // Lines of one odd prime length whose elements alternate: sums over pairs of elements with cosines,
 // and over their differences with sines, for as many frequencies at once as the registers hold.
 
-#include "dft/line/complex_lanes.hpp"
-#include "dft/line/line.hpp"
-#include "dft/line/roots.hpp"
-#include "simd/parts.hpp"
+#include "dft/line/prime_line.hpp"
 
 namespace qel::dft {
 
@@ -17,7 +14,10 @@ class PrimeLines {
   static constexpr int L = V::lanes, longest = 113;
 
  public:
-  static bool serves(int64_t n) { return n >= 17 && n <= longest && is_prime(n); }
+  // Longer ones with a multiple of three pairs go faster one by one.
+  static bool serves(int64_t n) {
+    return PrimeLine<C>::serves(n) && n <= longest && (n % 3 != 1 || n / 2 < 6 * L);
+  }
 
   Status make(const Roots<C>& roots, Memory& memory) {
     n_ = static_cast<int>(roots.n);
