@@ -61,10 +61,12 @@ class CyclicLine<L<C>> {
     return line_.row_bytes() + whole_lines(values() * sizeof(C));
   }
 
-  [[gnu::noinline]] void run(Dir dir, const C* in, C* out, R scale, void* work) const {
-    if (padded_) return padded_->run(dir, in, out, scale, work);
+  // From elements that are `step` apart.
+  [[gnu::noinline]] void run(Dir dir, const C* in, int64_t step, C* out, R scale,
+                             void* work) const {
+    if (padded_) return padded_->run(dir, in, step, out, scale, work);
     C* const z = elements(work);
-    for (int64_t i = 0; i < n_ - 1; ++i) z[i] = in[power_[i]];
+    for (int64_t i = 0; i < n_ - 1; ++i) z[i] = in[power_[i] * step];
     const C all = convolve(in[0], z, scale, work);
     for (int64_t i = 0; i < n_ - 1; ++i) {
       const int64_t at = power_[n_ - 1 - i];

@@ -53,8 +53,14 @@ class PaddedLine {
     return copy_bytes() + whole_lines((parts * size() / L + product_.work()) * sizeof(V));
   }
 
-  [[gnu::noinline]] void run(Dir dir, const T* in, T* out, R scale,
+  // From elements that are `step` apart.
+  [[gnu::noinline]] void run(Dir dir, const T* in, int64_t step, T* out, R scale,
                              void* work) const requires Complex<T> {
+    if (step != 1) {
+      T* const copy = static_cast<T*>(work);
+      for (int64_t i = 0; i < n_; ++i) copy[i] = in[i * step];
+      in = copy;
+    }
     Reals *const y = after_copy(work), *const z = y + size() / L;
     product_.run(&in->re, places_, y, z + size() / L);
     product_.run(&in->im, places_, z, z + size() / L);
@@ -101,7 +107,7 @@ class PaddedLine {
 
  private:
   int64_t size() const { return product_.size(); }
-  size_t copy_bytes() const { return Complex<T> ? 0 : whole_lines(n_ * sizeof(T)); }
+  size_t copy_bytes() const { return whole_lines(n_ * sizeof(T)); }
   Reals* after_copy(void* work) const {
     return reinterpret_cast<Reals*>(static_cast<char*>(work) + copy_bytes());
   }
