@@ -18,6 +18,7 @@ template <class C, template <class> class L>
 class CyclicLine<L<C>> {
   static constexpr bool is_real = std::same_as<L<C>, RealLine<C>>;
   using R = Real<C>;
+  using V = Vec<C>;
   using T = std::conditional_t<is_real, R, C>;
 
  public:
@@ -66,7 +67,10 @@ class CyclicLine<L<C>> {
                              void* work) const {
     if (padded_) return padded_->run(dir, in, step, out, scale, work);
     C* const z = elements(work);
-    for (int64_t i = 0; i < n_ - 1; ++i) z[i] = in[power_[i] * step];
+    for (int64_t i0 = 0; i0 < n_ - 1; i0 += V::lanes) {
+      const int64_t i = std::min(i0, n_ - 1 - V::lanes);  // some twice
+      store(z + i, gathered<V>([=, this](int l) { return in + power_[i + l] * step; }));
+    }
     const C all = convolve(in[0], z, scale, work);
     for (int64_t i = 0; i < n_ - 1; ++i) {
       const int64_t at = power_[n_ - 1 - i];
@@ -117,7 +121,8 @@ class CyclicLine<L<C>> {
     constexpr int64_t longest_real = sizeof(C) == 16 ? 1100 : 3000;
     if (!PaddedLine<T>::serves(n)) return false;
     if (!is_smooth(n - 1) || (is_real && n <= longest_real)) return true;
-    return !is_real && largest_factor(n - 1) > (ShortLine<C>::serves(n - 1) ? 13 : 11);
+    const int64_t most = sizeof(C) == 8 ? 5 : ShortLine<C>::serves(n - 1) ? 13 : 11;
+    return !is_real && largest_factor(n - 1) > most;
   }
   int64_t values() const { return is_real ? m_ / 2 + 1 : m_; }  // of a spectrum
   T* elements(void* work) const {

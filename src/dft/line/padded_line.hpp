@@ -17,10 +17,14 @@ class PaddedLine {
   using V = Vec<C>;
   using Reals = Vec<R, V::reals>;
   using Half = Vec<R, V::lanes>;
+  using Some = Vec<C, 2>;
   static constexpr int L = V::lanes, parts = sizeof(T) / sizeof(R);
+  // Both parts go through one product if they fit in a register.
+  using Product = PaddedProduct<C, parts * sizeof(R) == 8 ? parts : 1>;
+  static constexpr int products = sizeof(T) == 16 ? 2 : 1, together = Product::together;
 
  public:
-  static bool serves(int64_t n) { return PaddedProduct<C>::serves(n / 2); }
+  static bool serves(int64_t n) { return Product::serves(n / 2); }
 
   Status make(const Roots<C>& roots, Memory& memory) {
     n_ = roots.n;
@@ -50,7 +54,7 @@ class PaddedLine {
     return ok;
   }
   size_t work_bytes() const {
-    return copy_bytes() + whole_lines((parts * size() / L + product_.work()) * sizeof(V));
+    return copy_bytes() + whole_lines((products * size() / together + product_.work()) * sizeof(V));
   }
 
   // From elements that are `step` apart.
@@ -61,25 +65,25 @@ class PaddedLine {
       for (int64_t i = 0; i < n_; ++i) copy[i] = in[i * step];
       in = copy;
     }
-    Reals *const y = after_copy(work), *const z = y + size() / L;
-    product_.run(&in->re, places_, y, z + size() / L);
-    product_.run(&in->im, places_, z, z + size() / L);
-    const V by = splat_parts<V>(scale), start = multiply_parts(by, splat<V>(in[0]));
-    const V all = multiply_parts(by, splat<V>(sum(in)));
+    Reals *const y = after_copy(work), *const z = y + (products - 1) * size() / together;
+    product_.run(&in->re, places_, y, z + size() / together);
+    if (products == 2) product_.run(&in->im, places_, z, z + size() / together);
+    const Some by = splat_parts<Some>(scale), start = multiply_parts(by, splat<Some>(in[0]));
+    const T all = sum(in);
     R* const results = &out->re;
     for_vectors([=](int64_t i, const Opposites* places) {
       const auto [c, s] = joined(y[i], z[i]);
-      const V cosines = fma(by, c, start), sines = multiply_parts(by, s);
-      const V a = subtract_i(cosines, sines), b = add_i(cosines, sines);
+      const Some cosines = fma(by, c, start), sines = multiply_parts(by, s);
+      const Some a = subtract_i(cosines, sines), b = add_i(cosines, sines);
       scatter(dir == Dir::forward ? a : b, [=](int l) { return results + places[l].first; });
       scatter(dir == Dir::forward ? b : a, [=](int l) { return results + places[l].second; });
     });
-    out[0] = all[0];
+    out[0] = {all.re * scale, all.im * scale};
   }
 
   [[gnu::noinline]] void forward(const R* in, C* out, R scale, void* work) const {
     Reals* const y = after_copy(work);
-    product_.run(in, places_, y, y + size() / L);
+    product_.run(in, places_, y, y + size() / together);
     const Half by = splat<Half>(scale), start = splat<Half>(scale * in[0]);
     const R all = scale * sum(in);
     for_vectors([=, kept = kept_, signs = signs_](int64_t i, const Opposites*) {
@@ -95,7 +99,7 @@ class PaddedLine {
     copy[0] = in[0].re;
     for (int64_t k = 1; k <= n_ / 2; ++k)
       copy[k] = in[k].re - in[k].im, copy[n_ - k] = in[k].re + in[k].im;
-    product_.run(copy, places_, y, y + size() / L);
+    product_.run(copy, places_, y, y + size() / together);
     const Half by = splat<Half>(scale), start = splat<Half>(scale * copy[0]);
     for_vectors([=](int64_t i, const Opposites* places) {
       const Half cosines = fma(by, half_of<0>(y[i]), start), sines = by * half_of<1>(y[i]);
@@ -113,11 +117,11 @@ class PaddedLine {
   }
   T sum(const T* x) const {
     using W = Vec<T>;
-    constexpr int together = 4;
-    W sums[together] = {};
+    constexpr int chains = 4;
+    W sums[chains] = {};
     int64_t i = 0;
-    for (; i + together * W::lanes <= n_; i += together * W::lanes)
-      EACH(u, together) sums[u] += load<W>(x + i + u * W::lanes);
+    for (; i + chains * W::lanes <= n_; i += chains * W::lanes)
+      EACH(u, chains) sums[u] += load<W>(x + i + u * W::lanes);
     for (; i < n_; i += W::lanes) sums[i / W::lanes % 2] += load_count<W>(x + i, n_ - i);
     const W last = (sums[0] + sums[1]) + (sums[2] + sums[3]);
     T all = last[0];
@@ -129,24 +133,20 @@ class PaddedLine {
   template <class Visit>
   void for_vectors(const Visit& visit) const {
     const Opposites* const places = places_;
-    for (int64_t i = 0, end = size() / L; i < end; ++i) visit(i, places + i * L);
+    for (int64_t i = 0, end = size() / together; i < end; ++i) visit(i, places + i * together);
   }
-  // Complex elements from their parts: of the first sequence, then of the second.
-  static std::pair<V, V> joined(Reals re, Reals im) {
-    V a, b;
-    if constexpr (L == 2)
-      a = {_mm256_unpacklo_pd(re.v, im.v)}, b = {_mm256_unpackhi_pd(re.v, im.v)};
-    else
-      a = {_mm256_unpacklo_ps(re.v, im.v)}, b = {_mm256_unpackhi_ps(re.v, im.v)};
-    const auto half = [=](auto upper) {
-      const auto x = (__m256d)a.v, y = (__m256d)b.v;
-      return V{(typename V::Native)_mm256_permute2f128_pd(x, y, upper ? 0x31 : 0x20)};
-    };
-    return {half(Constant<0>{}), half(Constant<1>{})};
+  // Two complex elements of the first sequence, and of the second.
+  static std::pair<Some, Some> joined(Reals x, Reals im) {
+    if constexpr (sizeof(R) == 4) {
+      return {{half_of<0>(x).v}, {half_of<1>(x).v}};
+    } else {
+      const __m256d a = _mm256_unpacklo_pd(x.v, im.v), b = _mm256_unpackhi_pd(x.v, im.v);
+      return {{_mm256_permute2f128_pd(a, b, 0x20)}, {_mm256_permute2f128_pd(a, b, 0x31)}};
+    }
   }
 
   int64_t n_;
-  PaddedProduct<C> product_;
+  Product product_;
   const Opposites* places_;  // of elements and results; unused ones are those of the first
   const int32_t* kept_;      // which of the two is in half a spectrum,
   const R* signs_;           // and the sign of its imaginary part

@@ -1,33 +1,34 @@
 #pragma once
 
-// y[j] = sum over i of x[i] h[i + j], for two sequences of reals at once, each with factors h of
-// its own. Zeros behind x leave room for all that meet, so that a length with small factors will
-// do.
+// y[j] = sum over i of x[i] h[i + j], for two sequences at once, each with real factors h of its
+// own. Zeros behind x leave room for all that meet, so that a length with small factors will do.
 
 #include "dft/line/line.hpp"
 #include "dft/line/roots.hpp"
 
 namespace qel::dft {
 
-// Each x[i] comes as two reals, whose sum belongs to the first sequence and whose difference to the
-// second.
+// Each x[i] comes as two elements, whose sum belongs to the first sequence and whose difference to
+// the second.
 struct Opposites {
   int32_t first, second;  // their places
 };
 
 // Reals x[0], ... x[size - 1] have as many values
 //   X(m) = sum of x[i] exp(-2 pi i (m + 1/4) i / size),
-// which neither repeat nor mirror each other. A register holds some of both sequences: those of
-// m = folds * k + lane. The frequencies k are those of a matrix whose sides have no common factor,
-// in the order in which they fall out of it.
-template <class C>
+// which neither repeat nor mirror each other. A register holds some of both sequences, and of both
+// parts if the elements are complex: those of m = folds * k + lane. The frequencies k are those of
+// a matrix whose sides have no common factor, in the order in which they fall out of it.
+template <class C, int parts = 1>
 class PaddedProduct {
   using V = Vec<C>;
   using R = Real<C>;
   using Reals = Vec<R, V::reals>;
-  static constexpr int L = V::lanes, folds = L / 2;
+  static constexpr int L = V::lanes, folds = L / 2 / parts;
 
  public:
+  static constexpr int together = 2 * folds;  // places that have their results in a register
+
   static bool serves(int64_t size) { return find(size).rows; }
 
   // first(i) and second(i) return the factors h[i] of a sequence.
@@ -39,27 +40,32 @@ class PaddedProduct {
     C* const weights = memory.take<C>(size() * folds);
     V* const kernel = memory.take<V>(points);
     const core::Work<V> work(5 * points + size(), 64);
-    if (!roots.usable() || !weights || !kernel || !work.data) return no_memory;
-    for (int64_t place = 0; place < size(); ++place)
+    const core::Work<int64_t> indices(size(), 64);
+    if (!roots.usable() || !weights || !kernel || !work.data || !indices.data) return no_memory;
+    for (int64_t place = 0; place < size(); ++place) {
+      const int64_t i = indices.data[place] = index(place);
       for (int l = 0; l < folds; ++l)
-        weights[place * folds + l] = roots(index(place) * (1 + 4 * l) % (4 * size()));
+        weights[place * folds + l] = roots(i * (1 + 4 * l) % (4 * size()));
+    }
     weights_ = weights, kernel_ = kernel;
 
     V* const spectra = work.data;  // of the first and the last factors, for both sequences
     for (int64_t s = 0; s < 4; ++s) {
-      const auto factor = [&](int64_t i) { return s % 2 ? second(i) : first(i); };
-      find_spectrum([&](int64_t i) { return factor(i + s / 2 * size()); }, spectra + s * points,
-                    spectra + 4 * points);
+      const auto factor = [&](int64_t place) {
+        const int64_t i = indices.data[place] + s / 2 * size();
+        return s % 2 ? second(i) : first(i);
+      };
+      find_spectrum(factor, spectra + s * points, spectra + 4 * points);
     }
     for (int64_t k = 0; k < points; ++k)
       for (int l = 0; l < L; ++l) {
-        const V* const s = spectra + k + l / folds * points;
+        const V* const s = spectra + k + l / (L / 2) * points;
         const C a = s[0][l], b = s[2 * points][l];
         reinterpret_cast<C*>(kernel + k)[l] = {(a.re + b.im) / size(), (b.re - a.im) / size()};
       }
     // Whatever stands in places beyond those that are filled does not matter.
     for (int64_t place = 0; place < size(); ++place)
-      if (index(place) >= filled) std::fill_n(weights + place * folds, folds, C{});
+      if (indices.data[place] >= filled) std::fill_n(weights + place * folds, folds, C{});
     return ok;
   }
 
@@ -91,9 +97,11 @@ class PaddedProduct {
     const int64_t points = size() / folds;
     auto* const places = reinterpret_cast<Opposites*>(work + points);
     R* const x = reinterpret_cast<R*>(places + size());
-    x[0] = 0;
-    for (int32_t place = 0; place < size(); ++place)
-      x[place + 1] = element(index(place)), places[place] = {place + 1, 0};
+    std::fill_n(x, parts, 0);
+    for (int32_t place = 0; place < size(); ++place) {
+      const int32_t at = (place + 1) * parts;
+      std::fill_n(x + at, parts, element(place)), places[place] = {at, 0};
+    }
     matrix_.begin(matrix_.columns(), x, places, work, weights_);
     // An impulse has all frequencies alike: what stands as the kernel is transformed.
     for (int64_t i = 0; i < points; ++i)

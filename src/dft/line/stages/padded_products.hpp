@@ -9,16 +9,23 @@
 namespace qel::dft {
 
 struct PaddedProducts {
-  // The same for both sequences.
-  template <class V, class C>
+  // The same for both sequences, and for all parts.
+  template <int folds, class V, class C>
   static V weight(const C* w) {
+    if constexpr (folds * sizeof(C) == 8) return splat<V>(*w);
     return {(typename V::Native)_mm256_broadcast_pd(reinterpret_cast<const __m128d*>(w))};
   }
+  // A real in all lanes, or the parts of a complex element in one lane each, twice.
+  template <int parts, class V>
+  static V spread(const Real<typename V::Element>* x) {
+    if constexpr (parts == 1) return splat_parts<V>(*x);
+    return splat<V>(typename V::Element{x[0], x[1]});
+  }
 
-  template <int rows, class V, class C>
+  template <int rows, int parts, class V, class C>
   [[gnu::flatten]] static void begin(int64_t columns, const Real<C>* x, const Opposites* places,
                                      V* values, const C* weights) {
-    constexpr int folds = V::lanes / 2;
+    constexpr int folds = V::lanes / 2 / parts;
     V signs;  // of sums and of differences
     for (int i = 0; i < V::reals; ++i) signs.v[i] = 2 * i < V::reals ? 1 : -1;
     Legs<V, rows, group_written(rows)> target(columns);
@@ -26,9 +33,10 @@ struct PaddedProducts {
       V sum{};
       EACH(f, folds) {
         const int at = k * folds + f;
-        const V w = weight<V>(weights + at * folds);
-        const V a =
-            fma(signs, splat_parts<V>(x[places[at].second]), splat_parts<V>(x[places[at].first]));
+        const V w = weight<folds, V>(weights + at * folds);
+        V a = fma(signs, spread<parts, V>(x + places[at].second),
+                  spread<parts, V>(x + places[at].first));
+        if constexpr (parts == 2) a = {_mm256_unpacklo_ps(a.v, a.v)};
         sum = f ? fma(w, a, sum) : multiply_parts(w, a);
       }
       return sum;
@@ -62,32 +70,34 @@ struct PaddedProducts {
   }
 
   // The real parts of all values times their weights, summed over the folds.
-  template <int rows, class V, class C>
+  template <int rows, int parts, class V, class C>
   [[gnu::flatten]] static void finish(int64_t columns, const V* values, Vec<Real<C>, V::reals>* y,
                                       const C* weights) {
-    constexpr int L = V::lanes, folds = L / 2;
+    constexpr int folds = V::lanes / 2 / parts, together = 2 * folds;
     Legs<const V, rows, group_read(rows)> source(columns);
     for (int64_t j = 0; j < columns; ++j) {
       source.begin(values + j);
       V x[rows];
       dft<rows, V>([&](int k) { return *source[k]; }, [&](int k, V value) { x[k] = value; });
 #pragma GCC unroll 64
-      for (int k = 0; k < rows; k += 2, ++y, weights += L * folds) {
-        V each[L];
-        EACH(i, L) each[i] = multiply_parts(weight<V>(weights + i * folds), x[k + i / folds]);
+      for (int k = 0; k < rows; k += 2, ++y, weights += together * folds) {
+        V each[together];
+        EACH(i, together)
+          each[i] = multiply_parts(weight<folds, V>(weights + i * folds), x[k + i / folds]);
         *y = {real_sums(each).v};
       }
     }
   }
-  template <class V, int L>
-  static V real_sums(const V (&x)[L]) {
-    if constexpr (L == 2) {
+  template <class V, int together>
+  static V real_sums(const V (&x)[together]) {
+    if constexpr (V::lanes == 2) {
       return {_mm256_unpacklo_pd(x[0].v, x[1].v) - _mm256_unpackhi_pd(x[0].v, x[1].v)};
     } else {
       const auto pair = [](V a, V b) {
         return _mm256_shuffle_ps(a.v, b.v, 0x88) - _mm256_shuffle_ps(a.v, b.v, 0xdd);
       };
-      return {_mm256_hadd_ps(pair(x[0], x[1]), pair(x[2], x[3]))};
+      if constexpr (together == 2) return {pair(x[0], x[1])};
+      return {_mm256_hadd_ps(pair(x[0], x[1]), pair(x[together - 2], x[together - 1]))};
     }
   }
 };
@@ -103,13 +113,14 @@ struct RowsOfMatrix {
   int outer, inner;
   double time;
 };
-inline constexpr ColumnsOfMatrix padded_columns[] = {{4, .8}, {8, 1}, {16, 1.4}, {32, 1.9}};
+inline constexpr ColumnsOfMatrix padded_columns[] = {
+    {4, .8}, {8, 1}, {10, 1.25}, {16, 1.4}, {32, 1.9}};
 inline constexpr RowsOfMatrix padded_rows[] = {{1, 3, .8},  {1, 5, 1},    {1, 7, 1.4},
                                                {1, 9, 1.6}, {1, 15, 1.5}, {1, 21, 1.7},
                                                {7, 5, 2},   {9, 5, 2.2},  {21, 5, 2.4}};
 
-template <class C>
-auto PaddedProduct<C>::find(int64_t size) -> Matrix {
+template <class C, int parts>
+auto PaddedProduct<C, parts>::find(int64_t size) -> Matrix {
   using Products = PaddedProducts;
   Matrix found{};
   double least = std::numeric_limits<double>::infinity();
@@ -123,9 +134,9 @@ auto PaddedProduct<C>::find(int64_t size) -> Matrix {
       found = {rows,
                outer,
                inner,
-               Products::begin<rows, V, C>,
+               Products::begin<rows, parts, V, C>,
                Products::multiply<outer, inner, V>,
-               Products::finish<rows, V, C>};
+               Products::finish<rows, parts, V, C>};
     }
   };
   repeat<std::size(padded_columns)>([&](auto i) {

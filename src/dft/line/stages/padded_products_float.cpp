@@ -2,4 +2,5 @@
 
 namespace qel::dft {
 template class PaddedProduct<ComplexFloat>;
+template class PaddedProduct<ComplexFloat, 2>;
 }  // namespace qel::dft
