@@ -2,7 +2,7 @@
 
 // What serves a length, from the shortest to the longest: Tiny, ShortLine and ShortRealLine are one
 // function for the whole line, a MediumLine two passes of Columns, a LongLine a plane of shorter
-// lines. Primes have a PrimeLine, larger ones a CyclicLine, times small factors a SplitLine. What
+// lines. Primes have a PrimeLine, larger ones a CyclicLine, times other factors a SplitLine. What
 // is left is a Chirp.
 
 #include <optional>

@@ -254,7 +254,11 @@ void dft(const In& in, const Out& out) {
     for (int j = 0; j < N; ++j) x[j] = in(j);
     dft_of_large_prime<N>(x, y);
 #pragma GCC unroll 1
-    for (int k = 0; k < N; ++k) out(k, y[k]);
+    for (int k = 0; k < N; ++k) {
+      V result = y[k];
+      asm("" : "+x"(result.v));  // else a call that copies the whole, which takes longer
+      out(k, result);
+    }
   }
 }
 

@@ -22,6 +22,7 @@ enum class Mode {
   // Lane l of vector v goes to line v * lanes + l, `to.step` apart, with result k as its element k.
   // Each lane has factors of its own: those of vector v and result k are w[(v * R + k) * lanes] ...
   crossed,
+  joined,  // with the same factors, but for elements instead of results; result k goes to row k
 };
 
 // `count` butterflies of R legs, each on `vectors` vectors of adjacent lines.
@@ -125,7 +126,10 @@ void butterflies(int64_t count, int64_t vectors, const C* in, Walk from, C* out,
   for (int64_t j = 0; j < count; ++j, in += from.step, out += to.step) {
     for (int64_t v = 0; v < vectors; ++v) {
       source.begin(in + v * L);
-      const auto element = [&](int i) { return load<V>(source[i]); };
+      const auto element = [&](int i) {
+        const V x = load<V>(source[i]);
+        return mode == Mode::joined && i ? product<dir>(load<V>(w + i * L), x) : x;
+      };
       if constexpr (mode == Mode::crossed) {
         const auto turned = [=](int k, V x) { return k ? product<dir>(load<V>(w + k * L), x) : x; };
         crossed_butterfly<V, R, dir>(element, out + v * L * to.step, to.step, turned);
@@ -137,6 +141,7 @@ void butterflies(int64_t count, int64_t vectors, const C* in, Walk from, C* out,
           if (mode == Mode::turned && k) x = product<dir>(splat<V>(w[k - 1]), x);
           store(target[k], x);
         });
+        if (mode == Mode::joined) w += R * L;
       }
     }
     if (mode == Mode::turned) w += R - 1;

@@ -15,10 +15,7 @@ template <class C>
 bool is_short(const Pass& p, bool is_real, bool has_steps) {
   if (is_real && ShortRealLine<C>::serves(p.n)) return true;
   if (is_real && (has_steps || p.n % 2)) return false;
-  const int64_t n = is_real ? p.n / 2 : p.n, prime = largest_factor(n);
-  // Two or three times a large prime leave half of a register of floats to itself.
-  const bool fills_registers = sizeof(C) == 16 || prime < 17 || n / prime > 3;
-  return fills_registers && ShortLine<C>::serves(n);
+  return ShortLine<C>::serves(is_real ? p.n / 2 : p.n);
 }
 // Whether other rows are so short that any number of them goes in company, which can change the
 // bits. More so those that have to be copied anyway.
@@ -29,6 +26,7 @@ bool wants_company(const DftConfig& c, const Pass& p, bool is_real) {
   if (p.way != Pass::rows || p.tiny || (!p.over[0].in && !p.over[0].out)) return false;
   if (n >= 256 || !split<C>(n).count || is_short<C>(p, is_real, has_steps)) return false;
   if (is_real ? PrimeLine<Real<C>>::serves(n) : PrimeLine<C>::serves(n)) return false;
+  if ((!is_real || p.n % 2 == 0) && SplitLine<C>::columns(n)) return false;
   return !MediumLine<C>::rows(n) || n < (has_steps ? 32 : 12) * Vec<C>::lanes;
 }
 

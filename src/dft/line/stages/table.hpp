@@ -11,7 +11,8 @@ template <class C, Mode mode, int... radices>
 Stage<C> find_stage_among(Dir dir, int64_t radix, std::integer_sequence<int, radices...>) {
   Stage<C> found = nullptr;
   const auto look_at = [&]<int R>(Constant<R>) {
-    if constexpr (mode != Mode::crossed || R >= Vec<C>::lanes)
+    if constexpr (mode == Mode::joined ? R <= 16 || is_prime(R)
+                                       : mode != Mode::crossed || R >= Vec<C>::lanes)
       if (R == radix)
         found = dir == Dir::forward ? stage<C, R, mode, Dir::forward>
                                     : stage<C, R, mode, Dir::backward>;

@@ -214,8 +214,8 @@ constexpr Tiny<In, Out> tiny = {dense<K, In, Out>, adjacent<K, In, Out>, steppin
 template <class In, class Out>
 Tiny<In, Out> find_tiny(Dir dir, int64_t n) {
   Tiny<In, Out> found{};
-  repeat<longest_tiny - 1>([&](auto i) {
-    constexpr int N = i + 2;
+  repeat<longest_tiny>([&](auto i) {
+    constexpr int N = i + 1;
     if (N != n) return;
     if constexpr (Complex<Out>)
       if (dir == Dir::forward) found = tiny<Kernel<In, Out, N, Dir::forward>, In, Out>;

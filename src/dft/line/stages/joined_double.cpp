@@ -1,0 +1,5 @@
+#include "dft/line/stages/table.hpp"
+
+namespace qel::dft {
+template Stage<ComplexDouble> find_stage<ComplexDouble, Mode::joined>(Dir, int64_t);
+}

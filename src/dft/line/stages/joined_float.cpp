@@ -1,0 +1,5 @@
+#include "dft/line/stages/table.hpp"
+
+namespace qel::dft {
+template Stage<ComplexFloat> find_stage<ComplexFloat, Mode::joined>(Dir, int64_t);
+}
