@@ -18,6 +18,7 @@ template <class C, template <class> class L>
 class CyclicLine<L<C>> {
   static constexpr bool is_real = std::same_as<L<C>, RealLine<C>>;
   using R = Real<C>;
+  using V = Vec<C>;
   using T = std::conditional_t<is_real, R, C>;
 
  public:
@@ -66,7 +67,10 @@ class CyclicLine<L<C>> {
                              void* work) const {
     if (padded_) return padded_->run(dir, in, step, out, scale, work);
     C* const z = elements(work);
-    for (int64_t i = 0; i < n_ - 1; ++i) z[i] = in[power_[i] * step];
+    for (int64_t i0 = 0; i0 < n_ - 1; i0 += V::lanes) {
+      const int64_t i = std::min(i0, n_ - 1 - V::lanes);  // some twice
+      store(z + i, gathered<V>([=, this](int l) { return in + power_[i + l] * step; }));
+    }
     const C all = convolve(in[0], z, scale, work);
     for (int64_t i = 0; i < n_ - 1; ++i) {
       const int64_t at = power_[n_ - 1 - i];

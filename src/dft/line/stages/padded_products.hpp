@@ -103,7 +103,8 @@ struct RowsOfMatrix {
   int outer, inner;
   double time;
 };
-inline constexpr ColumnsOfMatrix padded_columns[] = {{4, .8}, {8, 1}, {16, 1.4}, {32, 1.9}};
+inline constexpr ColumnsOfMatrix padded_columns[] = {
+    {4, .8}, {8, 1}, {10, 1.25}, {16, 1.4}, {32, 1.9}};
 inline constexpr RowsOfMatrix padded_rows[] = {{1, 3, .8},  {1, 5, 1},    {1, 7, 1.4},
                                                {1, 9, 1.6}, {1, 15, 1.5}, {1, 21, 1.7},
                                                {7, 5, 2},   {9, 5, 2.2},  {21, 5, 2.4}};
