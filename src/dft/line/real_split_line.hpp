@@ -19,7 +19,7 @@ class RealSplitLine {
  public:
   // q, or 0 for lengths that others serve.
   static int factor(int64_t n) {
-    constexpr int64_t shortest = 17, longest = sizeof(C) == 16 ? 139 : 179;  // lines
+    constexpr int64_t shortest = 17, longest = sizeof(C) == 16 ? 137 : 173;  // lines
     const int64_t m = largest_factor(n);
     return m >= shortest && m <= longest && has_factor(n / m, Factors{}) ? n / m : 0;
   }
