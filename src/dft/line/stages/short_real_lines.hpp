@@ -157,8 +157,9 @@ inline constexpr MatrixSize real_matrices[] = {
     {13, 13}, {13, 14}, {13, 15}, {11, 18}, {13, 16}, {7, 33},  {13, 18}, {11, 22}, {9, 27},
     {7, 35},  {13, 21}, {11, 25}, {11, 27}, {15, 21}, {13, 25}, {7, 49},  {13, 27}, {11, 33},
     {11, 35}, {15, 27}, {11, 39}, {9, 49},  {13, 35}, {13, 39}, {13, 32}};
-inline constexpr MatrixSize other_real_matrices[2][4] = {{{6, 10}, {6, 18}, {6, 22}, {6, 24}},
-                                                         {{15, 4}, {9, 12}, {11, 12}, {12, 12}}};
+inline constexpr MatrixSize other_real_matrices[2][9] = {
+    {{6, 10}, {6, 18}, {6, 22}, {6, 24}, {6, 17}, {6, 19}, {6, 23}, {7, 19}, {7, 23}},
+    {{15, 4}, {9, 12}, {11, 12}, {12, 12}}};
 
 // Primes that have no matrix, by themselves or twice.
 inline constexpr int side_by_side_primes[] = {11, 13, 17, 19, 23, 29, 31};
@@ -188,7 +189,8 @@ auto ShortRealLine<C>::find(int64_t n) -> Kernel {
   Kernel found{};
   const auto look_at = [&](auto matrix) {
     constexpr MatrixSize m = matrix;
-    if (m.rows * m.columns == n) found = ShortRealLines::kernel<C, m>();
+    if constexpr (m.rows > 0)
+      if (m.rows * m.columns == n) found = ShortRealLines::kernel<C, m>();
   };
   repeat<std::size(side_by_side_primes)>([&](auto i) {
     constexpr int prime = side_by_side_primes[i];
