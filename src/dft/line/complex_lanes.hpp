@@ -44,4 +44,24 @@ Vec<Real<C>, Vec<C>::lanes> part_of(Vec<C> x) {
     return {__builtin_shufflevector(x.v, x.v, part, part + 2, part + 4, part + 6)};
 }
 
+// Registers W have the parts of as many complex elements as one or two registers V. Those of two
+// are dealt out as shuffles do it cheaply.
+template <class V, class W>
+constexpr int lane_of(int half, int l) {
+  if (W::lanes == V::lanes) return l;
+  return V::lanes == 2 ? 2 * l + half : l / 2 * 4 + 2 * half + l % 2;
+}
+template <class V, class W, class C = typename V::Element>
+V join_lanes(Parts<W> x, int half) {
+  using Native = typename V::Native;
+  if constexpr (W::lanes == V::lanes)
+    return join<C>(x.re, x.im);
+  else if constexpr (V::lanes == 2)
+    return {
+        (Native)(half ? _mm256_unpackhi_pd(x.re.v, x.im.v) : _mm256_unpacklo_pd(x.re.v, x.im.v))};
+  else
+    return {
+        (Native)(half ? _mm256_unpackhi_ps(x.re.v, x.im.v) : _mm256_unpacklo_ps(x.re.v, x.im.v))};
+}
+
 }  // namespace qel::dft

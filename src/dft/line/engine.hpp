@@ -12,6 +12,7 @@
 #include "dft/line/long_line.hpp"
 #include "dft/line/odd_line.hpp"
 #include "dft/line/prime_line.hpp"
+#include "dft/line/real_split_line.hpp"
 #include "dft/line/short_line.hpp"
 #include "dft/line/short_real_line.hpp"
 #include "dft/line/split_line.hpp"
@@ -47,8 +48,9 @@ struct LineEngine {
   }
 };
 
-// Beyond the short lines, an even number of reals is transformed as half as many complex values, an
-// odd one by way of shorter lines, or with zeros for imaginary parts.
+// Beyond the short lines, an even number of reals is transformed as half as many complex values.
+// Small odd multiples of a large prime have a RealSplitLine, other odd numbers go by way of shorter
+// lines, or with zeros for imaginary parts.
 template <class C>
 struct RealEngine {
   Tiny<Real<C>, C> tiny_forward;
@@ -56,6 +58,7 @@ struct RealEngine {
   std::optional<ShortRealLine<C>> short_line;
   std::optional<PrimeLine<Real<C>>> prime_line;
   std::optional<CyclicLine<RealLine<C>>> cyclic_line;
+  std::optional<RealSplitLine<C>> split_line;
   std::optional<OddLine<C>> odd_line;
   Line<C> line;      // none beside a line for primes
   const C* factors;  // for even lengths: -i/2 exp(-2 pi i k / n), k = 0 .. n / 4

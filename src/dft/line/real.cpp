@@ -91,6 +91,7 @@ template <class C>
 size_t RealLine<C>::row_bytes() const {
   if (engine->tiny_forward || engine->short_line || engine->prime_line) return 0;
   if (engine->cyclic_line) return engine->cyclic_line->work_bytes();
+  if (engine->split_line) return engine->split_line->work_bytes();
   if (engine->odd_line) return engine->odd_line->work_bytes();
   return engine->line.engine->row_bytes() + (n % 2 ? round_up(n, 8) * sizeof(C) : 0);
 }
@@ -101,6 +102,7 @@ void RealLine<C>::forward_row(const Real<C>* in, C* out, Real<C> scale, void* wo
   if (engine->short_line) return engine->short_line->run(Dir::forward, in, out, scale);
   if (engine->prime_line) return engine->prime_line->forward(in, out, scale);
   if (engine->cyclic_line) return engine->cyclic_line->forward(in, out, scale, work);
+  if (engine->split_line) return engine->split_line->forward(in, out, scale, work);
   if (engine->odd_line) return engine->odd_line->forward(in, out, scale, static_cast<C*>(work));
   const Line<C>& line = engine->line;
   const int64_t m = n / 2;
@@ -123,6 +125,7 @@ void RealLine<C>::backward_row(const C* in, Real<C>* out, Real<C> scale, void* w
   if (engine->short_line) return engine->short_line->run(Dir::backward, in, out, scale);
   if (engine->prime_line) return engine->prime_line->backward(in, out, scale);
   if (engine->cyclic_line) return engine->cyclic_line->backward(in, out, scale, work);
+  if (engine->split_line) return engine->split_line->backward(in, out, scale, work);
   if (engine->odd_line) return engine->odd_line->backward(in, out, scale, static_cast<C*>(work));
   const Line<C>& line = engine->line;
   const int64_t m = n / 2;
@@ -253,6 +256,8 @@ Status RealLine<C>::make(int64_t length, Memory& memory, bool spares_work) {
     status = make_row(engine->prime_line);
   else if (is_cyclic)
     status = make_row(engine->cyclic_line);
+  else if (RealSplitLine<C>::factor(n))
+    status = make_row(engine->split_line);
   else if (OddLine<C>::factor(n))
     status = make_row(engine->odd_line);
   if (status) return status;

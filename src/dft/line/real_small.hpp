@@ -3,6 +3,7 @@
 // Transforms of one small length of real numbers in registers.
 
 #include "dft/line/small.hpp"
+#include "simd/parts.hpp"
 
 namespace qel::dft {
 
@@ -140,6 +141,149 @@ void from_spectrum(const Read& read, const Write& write) {
       write(j, P[j]);
     else
       write(j, P[j] - Q[j]), write(N - j, P[j] + Q[j]);
+}
+
+// ---- a single line of an odd number of reals, with a lane to each frequency or element ----
+
+// The sums of real_sums_of_odd in the same order, from element 1 on.
+template <int N, class R>
+struct SideBySide {
+  static constexpr int H = N / 2, L = H < Vec<R>::lanes ? 4 : Vec<R>::lanes,
+                       count = (H + L - 1) / L;
+  using V = Vec<R, L>;
+  static constexpr int first(int v) {
+    return std::min(1 + L * v, H - L + 1);
+  }  // some are twice there
+  struct Roots {
+    R cosine[H][count][L], sine[H][count][L];
+  };
+  static constexpr Roots roots = [] {
+    Roots x{};
+    for (int j = 0; j < H; ++j)
+      for (int i = 0; i < L * count; ++i) {
+        const int turns = (j + 1) * (first(i / L) + i % L);
+        x.cosine[j][i / L][i % L] = static_cast<R>(dft::cosine(turns, N));
+        x.sine[j][i / L][i % L] = static_cast<R>(dft::sine(turns, N));
+      }
+    return x;
+  }();
+
+  V total, p[count], q[count];
+  // pair(j) has the sum and the difference of elements N - j and j.
+  template <class Pair>
+  SideBySide(R start, const Pair& pair) : total(splat<V>(start)) {
+    EACH(v, count) p[v] = total;
+    repeat<H>([&](auto i) {
+      const auto [sum, difference] = pair(i + 1);
+      total += sum;
+      EACH(v, count) {
+        const V sine = load<V>(roots.sine[i][v]);
+        p[v] = fma(load<V>(roots.cosine[i][v]), sum, p[v]);
+        q[v] = i ? fma(sine, difference, q[v]) : sine * difference;
+      }
+    });
+  }
+
+  static std::pair<V, V> pair_of(V a, V b) { return {a + b, a - b}; }
+  static V reversed(V x) {
+    typedef detail::IntOf<R> Index __attribute__((vector_size(sizeof(V))));
+    Index from;
+    for (int l = 0; l < L; ++l) from[l] = L - 1 - l;
+    return {__builtin_shuffle(x.v, from)};
+  }
+};
+
+template <int N, class R, class C>
+[[gnu::flatten]] void side_by_side(const R* in, C* out) {
+  using S = SideBySide<N, R>;
+  using V = typename S::V;
+  const S x(in[0], [=](int j) { return S::pair_of(splat<V>(in[N - j]), splat<V>(in[j])); });
+  out[0] = {x.total[0], 0};
+  EACH(v, S::count) store_parts(out + S::first(v), Parts<V>{x.p[v], x.q[v]});
+}
+template <int N, class C, std::floating_point R>
+[[gnu::flatten]] void side_by_side(const C* in, R* out) {
+  using S = SideBySide<N, R>;
+  using V = typename S::V;
+  const S x(in[0].re, [=](int k) {
+    const V re = splat<V>(in[k].re), im = splat<V>(in[k].im);
+    return S::pair_of(re + im, re - im);
+  });
+  out[0] = x.total[0];
+  EACH(v, S::count) {
+    store(out + S::first(v), x.p[v] - x.q[v]);
+    store(out + N - S::first(v) - S::L + 1, S::reversed(x.p[v] + x.q[v]));
+  }
+}
+
+// ---- the same for 2 * N reals, as two lines: those at even places and those at odd ones ----
+
+template <int N, class R>
+struct TwoSideBySide : SideBySide<N, R> {
+  using S = SideBySide<N, R>;
+  using typename S::V;
+  struct Turns {
+    R re[S::count][S::L], im[S::count][S::L];
+  };
+  static constexpr Turns turns = [] {
+    Turns x{};
+    for (int i = 0; i < S::L * S::count; ++i) {
+      const int k = S::first(i / S::L) + i % S::L;
+      x.re[i / S::L][i % S::L] = static_cast<R>(cosine(k, 2 * N));
+      x.im[i / S::L][i % S::L] = static_cast<R>(sine(k, 2 * N));
+    }
+    return x;
+  }();
+  // Where those mirrored at N / 2 begin.
+  static constexpr int mirrored(int v) { return N - S::first(v) - S::L + 1; }
+  static Parts<V> reversed(Parts<V> x) { return {S::reversed(x.re), S::reversed(x.im)}; }
+};
+
+template <int N, class R, class C>
+[[gnu::flatten]] void two_side_by_side(const R* in, C* out) {
+  using S = TwoSideBySide<N, R>;
+  using V = typename S::V;
+  const auto line = [=](int r) {
+    return SideBySide<N, R>(in[r], [=](int j) {
+      return S::pair_of(splat<V>(in[2 * (N - j) + r]), splat<V>(in[2 * j + r]));
+    });
+  };
+  const auto even = line(0), odd = line(1);
+  out[0] = {even.total[0] + odd.total[0], 0}, out[N] = {even.total[0] - odd.total[0], 0};
+  EACH(v, S::count) {
+    const V c = load<V>(S::turns.re[v]), s = load<V>(S::turns.im[v]);
+    const V re = fma(s, odd.q[v], c * odd.p[v]), im = fnma(s, odd.p[v], c * odd.q[v]);
+    store_parts(out + S::first(v), Parts<V>{even.p[v] + re, even.q[v] + im});
+    store_parts(out + S::mirrored(v), S::reversed({even.p[v] - re, im - even.q[v]}));
+  }
+}
+template <int N, class C, std::floating_point R>
+[[gnu::flatten]] void two_side_by_side(const C* in, R* out) {
+  using S = TwoSideBySide<N, R>;
+  using V = typename S::V;
+  R re[2][N / 2 + 1], im[2][N / 2 + 1];
+  re[0][0] = in[0].re + in[N].re, re[1][0] = in[0].re - in[N].re;
+  EACH(v, S::count) {
+    const V c = load<V>(S::turns.re[v]), s = load<V>(S::turns.im[v]);
+    const auto a = load_parts<V>(in + S::first(v));
+    const auto b = S::reversed(load_parts<V>(in + S::mirrored(v)));
+    const V x = a.re - b.re, y = a.im + b.im;
+    const auto put = [&](int r, V p, V q) {  // twice, as both this one and its conjugate count
+      store(re[r] + S::first(v), p + p), store(im[r] + S::first(v), q + q);
+    };
+    put(0, a.re + b.re, a.im - b.im), put(1, fnma(s, y, c * x), fma(s, x, c * y));
+  }
+  const auto line = [&](int r) {
+    return SideBySide<N, R>(
+        re[r][0], [&](int k) { return std::pair(splat<V>(re[r][k]), splat<V>(im[r][k])); });
+  };
+  const auto even = line(0), odd = line(1);
+  C* const pairs = reinterpret_cast<C*>(out);
+  pairs[0] = {even.total[0], odd.total[0]};
+  EACH(v, S::count) {
+    store_parts(pairs + S::first(v), Parts<V>{even.p[v] - even.q[v], odd.p[v] - odd.q[v]});
+    store_parts(pairs + S::mirrored(v), S::reversed({even.p[v] + even.q[v], odd.p[v] + odd.q[v]}));
+  }
 }
 
 }  // namespace qel::dft

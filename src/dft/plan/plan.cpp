@@ -26,7 +26,9 @@ bool wants_company(const DftConfig& c, const Pass& p, bool is_real) {
   if (p.way != Pass::rows || p.tiny || (!p.over[0].in && !p.over[0].out)) return false;
   if (n >= 256 || !split<C>(n).count || is_short<C>(p, is_real, has_steps)) return false;
   if (is_real ? PrimeLine<Real<C>>::serves(n) : PrimeLine<C>::serves(n)) return false;
-  if ((!is_real || p.n % 2 == 0) && SplitLine<C>::columns(n)) return false;
+  if (is_real && p.n % 2 ? RealSplitLine<C>::factor(n) || OddLine<C>::factor(n)
+                         : SplitLine<C>::columns(n))
+    return false;
   return !MediumLine<C>::rows(n) || n < (has_steps ? 32 : 12) * Vec<C>::lanes;
 }
 

@@ -49,25 +49,7 @@ void put_elements(C* x, int k, int count, V value) {
 
 // ---- between the two matrices ----
 
-// Registers W have the parts of as many complex elements as one or two registers V. Those of two
-// are dealt out as shuffles do it cheaply.
-template <class V, class W>
-constexpr int lane_of(int half, int l) {
-  if (W::lanes == V::lanes) return l;
-  return V::lanes == 2 ? 2 * l + half : l / 2 * 4 + 2 * half + l % 2;
-}
-template <class V, class W, class C = typename V::Element>
-V join_lanes(Parts<W> x, int half) {
-  using Native = typename V::Native;
-  if constexpr (W::lanes == V::lanes)
-    return join<C>(x.re, x.im);
-  else if constexpr (V::lanes == 2)
-    return {
-        (Native)(half ? _mm256_unpackhi_pd(x.re.v, x.im.v) : _mm256_unpacklo_pd(x.re.v, x.im.v))};
-  else
-    return {
-        (Native)(half ? _mm256_unpackhi_ps(x.re.v, x.im.v) : _mm256_unpacklo_ps(x.re.v, x.im.v))};
-}
+// The parts of what one or two registers have.
 template <class W, class V>
 Parts<W> part_lanes(const V* x) {
   if constexpr (W::lanes == V::lanes)
@@ -171,17 +153,16 @@ inline constexpr MatrixSize real_matrices[] = {
     {10, 11}, {14, 8},  {9, 13},  {15, 8},  {11, 11}, {5, 25},  {6, 21},  {16, 8},  {13, 10},
     {9, 15},  {7, 20},  {13, 11}, {7, 21},  {10, 15}, {7, 22},  {10, 16}, {11, 15}, {7, 24},
     {7, 25},  {11, 16}, {15, 12}, {9, 21},  {12, 16}, {14, 14}, {10, 20}, {15, 14}, {12, 18},
-    {11, 20}, {14, 16}, {15, 15}, {15, 16}, {10, 25}, {12, 21}, {16, 16}, {3, 17},  {3, 19},
-    {3, 23},  {5, 17},  {3, 29},  {3, 31},  {5, 19},  {6, 17},  {3, 37},  {6, 19},  {5, 23},
-    {7, 17},  {3, 41},  {3, 43},  {7, 19},  {6, 23},  {3, 47},  {5, 29},  {9, 17},  {5, 31},
-    {3, 53},  {7, 23},  {9, 19},  {6, 29},  {3, 59},  {5, 37},  {6, 31},  {11, 17}, {7, 29},
-    {5, 41},  {9, 23},  {11, 19}, {5, 43},  {7, 31},  {13, 17}, {5, 47},  {13, 19}, {11, 23},
-    {15, 17}, {13, 12}, {6, 27},  {13, 13}, {13, 14}, {13, 15}, {11, 18}, {13, 16}, {7, 33},
-    {13, 18}, {11, 22}, {9, 27},  {7, 35},  {13, 21}, {11, 25}, {11, 27}, {15, 21}, {13, 25},
-    {7, 49},  {13, 27}, {11, 33}, {11, 35}, {15, 27}, {11, 39}, {9, 49},  {13, 35}, {13, 39}};
-inline constexpr MatrixSize other_real_matrices[2][6] = {
-    {{2, 11}, {2, 13}, {6, 10}, {6, 18}, {6, 22}, {6, 24}},
-    {{11, 2}, {13, 2}, {15, 4}, {9, 12}, {11, 12}, {12, 12}}};
+    {11, 20}, {14, 16}, {15, 15}, {15, 16}, {10, 25}, {12, 21}, {16, 16}, {13, 12}, {6, 27},
+    {13, 13}, {13, 14}, {13, 15}, {11, 18}, {13, 16}, {7, 33},  {13, 18}, {11, 22}, {9, 27},
+    {7, 35},  {13, 21}, {11, 25}, {11, 27}, {15, 21}, {13, 25}, {7, 49},  {13, 27}, {11, 33},
+    {11, 35}, {15, 27}, {11, 39}, {9, 49},  {13, 35}, {13, 39}, {13, 32}};
+inline constexpr MatrixSize other_real_matrices[2][9] = {
+    {{6, 10}, {6, 18}, {6, 22}, {6, 24}, {6, 17}, {6, 19}, {6, 23}, {7, 19}, {7, 23}},
+    {{15, 4}, {9, 12}, {11, 12}, {12, 12}}};
+
+// Primes that have no matrix, by themselves or twice.
+inline constexpr int side_by_side_primes[] = {11, 13, 17, 19, 23, 29, 31};
 
 struct ShortRealLines {
   template <class C, MatrixSize m>
@@ -191,6 +172,16 @@ struct ShortRealLines {
     using Whole = RealMatrix<V, Vec<Real<C>, lanes>, m>;
     return {m.rows, lanes, Whole::forward, Whole::backward};
   }
+  template <class C, int prime, bool is_twice>
+  static typename ShortRealLine<C>::Kernel kernel() {
+    const auto run = [](auto* in, auto* out, const Real<C>*) {
+      if constexpr (is_twice)
+        two_side_by_side<prime>(in, out);
+      else
+        side_by_side<prime>(in, out);
+    };
+    return {1, 1, run, run};
+  }
 };
 
 template <class C>
@@ -198,8 +189,15 @@ auto ShortRealLine<C>::find(int64_t n) -> Kernel {
   Kernel found{};
   const auto look_at = [&](auto matrix) {
     constexpr MatrixSize m = matrix;
-    if (m.rows * m.columns == n) found = ShortRealLines::kernel<C, m>();
+    if constexpr (m.rows > 0)
+      if (m.rows * m.columns == n) found = ShortRealLines::kernel<C, m>();
   };
+  repeat<std::size(side_by_side_primes)>([&](auto i) {
+    constexpr int prime = side_by_side_primes[i];
+    if constexpr (prime > 16)  // or Tiny has it
+      if (n == prime) found = ShortRealLines::kernel<C, prime, false>();
+    if (n == 2 * prime) found = ShortRealLines::kernel<C, prime, true>();
+  });
   repeat<std::size(real_matrices)>([&](auto i) { look_at(Constant<real_matrices[i]>{}); });
   repeat<std::size(other_real_matrices[0])>(
       [&](auto i) { look_at(Constant<other_real_matrices[sizeof(C) == 16][i]>{}); });

@@ -150,6 +150,9 @@ int64_t take_groups(int64_t lines, const In*& in, int64_t il, Out*& out, int64_t
 
 template <class K, class In, class Out>
 [[gnu::flatten, gnu::noinline]] void dense_line(const In* in, Out* out) {
+  constexpr int n = std::min(K::reads, K::writes);
+  if constexpr (!std::same_as<In, Out> && (n == 9 || n == 11 || n == 13))
+    return side_by_side<n>(in, out);
   one_line<K>(DensePlaces<const In>{in}, DensePlaces<Out>{out}, [](auto x) { return x; });
 }
 
