@@ -189,8 +189,8 @@ struct Transposed {
       fetch_along(at, at + width * ld, ahead);
       T start[width];
       EACH(c, width) start[c] = c % 2 ? T{} : at[c * ld] * top[c];
-      V sums = sums_across<Sums::first, Sums::second, Steps::paired>(shared, start, at + 1, ld - 1,
-                                                                     top + 1);
+      V sums = sums_across<Sums::first, Sums::second, RowShift::paired>(shared, start, at + 1,
+                                                                        ld - 1, top + 1);
       const V ends = gathered<V>([&, ld = ld](int c) { return at + c * ld + shared; });
       sums = select(odd_lanes<V>(), fma(ends, load<V>(top + shared), sums), sums);
       store(y + j, fma(splat<V>(alpha), sums, load<V>(y + j)));
