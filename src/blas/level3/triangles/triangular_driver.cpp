@@ -200,8 +200,10 @@ int32_t triangular_driver(GemmOpDesc<T>* op, const GemmMatDesc* a, const GemmMat
   const Side side = op->side ? Side::right : Side::left;
   const Panels panels(given ? *given : plan_buffers<T, solve>(side, *a, *b));
   if (!core::usable(panels.bufs.raw, info->name)) return info->fallback(op, a, b, nullptr);
-  if (!is_one(op->alpha)) info->scale(b, &op->alpha);
-  op->alpha = T{1};
+  if (!is_one(op->alpha)) {
+    info->scale(b, &op->alpha);
+    op->alpha = T{1};
+  }
 
   TriangularLoops<T, solve> loops{*a, *b, *info, panels.bufs, is_forward(side, is_lower(*a))};
   side == Side::left ? loops.left() : loops.right();
