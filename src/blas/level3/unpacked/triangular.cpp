@@ -241,23 +241,20 @@ struct Triangular : TriangularCall<T, Storage> {
     each_index(n, op_upper(), [&](int64_t j) {
       const Rows others = beside_diagonal(op_upper() ? Uplo::upper : Uplo::lower, j, n);
       V sum[vectors];
-      each_vector([&](int v, int64_t) { sum[v] = x[j][v]; });
+      EACH(v, vectors) sum[v] = x[j][v];
       each_index(others.count(), !transposed || !upper(), [&](int64_t k) {
         k += others.begin;
         const T* const stored = transposed ? a(k).at + j : a(j).at + k;
         const V factor = Line<T>{stored, 1, is_conjugated(op)}.template repeated<V>(0);
         const int64_t led = transposed ? led_rows<T>(m, pair_group(j, k)) : led_rows<T>(m);
-        each_vector([&](int v, int64_t i) {
+        EACH(v, vectors)
           if constexpr (!Complex<T>)
             sum[v] = fnma(factor, x[k][v], sum[v]);
           else
-            sum[v] = i < led ? add_product<true>(sum[v], -factor, x[k][v])
-                             : add_product<true>(sum[v], x[k][v], -factor);
-        });
+            sum[v] = first + v * V::lanes < led ? add_product<true>(sum[v], -factor, x[k][v])
+                                                : add_product<true>(sum[v], x[k][v], -factor);
       });
-      each_vector([&](int v, int64_t) {
-        x[j][v] = unit() ? sum[v] : divided_lanes(sum[v], op_element(j, j));
-      });
+      EACH(v, vectors) x[j][v] = unit() ? sum[v] : divided_lanes(sum[v], op_element(j, j));
     });
     for (int64_t k = 0; k < n; ++k)
       each_vector([&](int v, int64_t i) {
