@@ -64,8 +64,8 @@ template <bool far, int C, class T>
 inline void add_symmetric_rows(const SymvOperands<T>& product, Range rows, int64_t j,
                                bool overwrite, Vec<T> (&sum)[C]) {
   const auto& [alpha, a, lda, x, y] = product;
-  add_symmetric_rows<far>(rows.end - rows.begin, alpha, a + rows.begin + j * lda, lda, x + j,
-                          x + rows.begin, y + rows.begin, overwrite, sum);
+  add_symmetric_rows<far>(rows.size(), alpha, a + rows.begin + j * lda, lda, x + j, x + rows.begin,
+                          y + rows.begin, overwrite, sum);
 }
 
 // Some rows beside the diagonal of up to eight columns, for their rows and their columns of y.
