@@ -10,6 +10,7 @@ namespace qel {
 
 struct Range {
   int64_t begin, end;
+  constexpr int64_t size() const { return end - begin; }
 };
 constexpr Range overlap(Range a, Range b) {
   return {std::max(a.begin, b.begin), std::min(a.end, b.end)};

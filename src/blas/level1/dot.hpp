@@ -12,7 +12,7 @@ inline T dot(int64_t n, const T* x, int64_t incx, const T* y, int64_t incy) {
   using V = Vec<T>;
   if (incx == 1 && incy == 1)
     return restart_sum<V>(n, [=](V sum, int64_t i, int64_t count) {
-      return fma(load_up_to<V>(x + i, count), load_up_to<V>(y + i, count), sum);
+      return fma(load_count<V>(x + i, count), load_count<V>(y + i, count), sum);
     });
   const auto a = strided(x, n, incx), b = strided(y, n, incy);
   return fold_sum<T, 4>(n, [=](T sum, int64_t i) { return fma(a[i], b[i], sum); });
@@ -39,8 +39,8 @@ inline float wide_dot(int64_t n, float addend, const float* x, int64_t incx, con
   if (incx == 1 && incy == 1)
     return restart_sum<V>(n,
                           [=](V sum, int64_t i, int64_t count) {
-                            return fma(widened(load_up_to<Loaded>(x + i, count)),
-                                       widened(load_up_to<Loaded>(y + i, count)), sum);
+                            return fma(widened(load_count<Loaded>(x + i, count)),
+                                       widened(load_count<Loaded>(y + i, count)), sum);
                           }) +
            addend;
   const auto a = strided(x, n, incx), b = strided(y, n, incy);

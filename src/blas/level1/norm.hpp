@@ -16,7 +16,7 @@ inline T asum(int64_t n, const T* x, int64_t incx) {
   using V = Vec<T>;
   if (incx == 1)
     return restart_sum<V>(n, [=](V sum, int64_t i, int64_t count) {
-      return sum + magnitude(load_up_to<V>(x + i, count));
+      return sum + magnitude(load_count<V>(x + i, count));
     });
   const auto walk = strided(x, n, incx);
   T sum = 0, group[8];

@@ -7,11 +7,6 @@
 
 namespace qel {
 
-template <class V, class T>
-inline V load_up_to(const T* p, int64_t count) {
-  return count >= lanes<V> ? load<V>(p) : load_partial<V>(p, count);
-}
-
 // The upper half of the lanes onto the lower half.
 template <class T, int N>
 inline Pack<T, N / 2> halved(Vec<T, N> a) {

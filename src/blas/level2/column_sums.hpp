@@ -59,7 +59,7 @@ struct ColumnSums<ComplexDouble> {
 };
 
 // How the rows of neighbouring columns begin: each one lower than the last, or two at a time.
-enum class Steps { single, paired };
+enum class RowShift { single, paired };
 
 namespace detail {
 
@@ -90,13 +90,13 @@ inline Vec<T> lanes_of_sum(int64_t count, T start, const T* a, const T* x) {
 // The real sums of as many columns of a band as a register has lanes. Each is a lane_sum, but the
 // lanes of all are added up together. Even and odd columns have plans with the same steps. a and x
 // are the first row of the first column, `next` leads to the same row of the next column.
-template <SumPlan even, SumPlan odd, Steps steps, std::floating_point T, int width>
+template <SumPlan even, SumPlan odd, RowShift shift, std::floating_point T, int width>
 inline Vec<T> sums_across(int64_t count, const T (&start)[width], const T* a, int64_t next,
                           const T* x) {
   using V = Vec<T>;
   using Pairs =
       Vec<std::conditional_t<std::same_as<T, float>, ComplexFloat, ComplexDouble>, width / 2>;
-  const auto row = [](int c) { return steps == Steps::paired ? c / 2 * 2 : c; };
+  const auto row = [](int c) { return shift == RowShift::paired ? c / 2 * 2 : c; };
   V total;
   EACH(c, width) total.v[c] = start[c];
   int64_t i = 0;
@@ -125,7 +125,7 @@ inline Vec<T> sums_across(int64_t count, const T (&start)[width], const T* a, in
     EACH(l, width - 1)
       if (l < rest) {
         V other = load<V>(x + i + l);
-        if (steps == Steps::paired) other = {real_parts(Pairs{other.v}).v};  // even lanes twice
+        if (shift == RowShift::paired) other = {real_parts(Pairs{other.v}).v};  // even lanes twice
         total = total + element[l] * other;
       }
   }

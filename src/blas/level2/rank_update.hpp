@@ -68,7 +68,7 @@ inline void update_column(const Target<T, count>& target, const Add& add,
   };
   std::apply(
       [&](auto... v) {
-        map(rows.end - rows.begin, update, Strided<T>{a + rows.begin, 1},
+        map(rows.size(), update, Strided<T>{a + rows.begin, 1},
             Strided<const T>{v.at(rows.begin), 1}...);
       },
       x);
@@ -87,10 +87,10 @@ inline Range common_rows(const Group<T, count>& group) {
   constexpr int64_t width = Vec<T>::lanes;
   Range common = group[0].rows;
   for (const auto& target : group) common = overlap(common, target.rows);
-  if (common.end - common.begin < long_column<T>) return {0, 0};
+  if (common.size() < long_column<T>) return {0, 0};
   const T* first = group[0].a + common.begin;
   common.begin += -(reinterpret_cast<uintptr_t>(first) / sizeof(T)) % width;
-  common.end -= (common.end - common.begin) % width;
+  common.end -= common.size() % width;
   return common;
 }
 
@@ -116,7 +116,7 @@ template <class T, size_t count, class Find, class Add>
 inline void update_columns(Range rows, Range columns, const Find& target, const Add& add,
                            const std::array<RowVector<T>, count>& x) {
   int64_t j = columns.begin;
-  if (rows.end - rows.begin >= long_column<T>)
+  if (rows.size() >= long_column<T>)
     for (Group<T, count> group; columns.end - j >= int64_t(group.size()); j += group.size()) {
       for (size_t c = 0; c < group.size(); ++c) group[c] = target(j + c).in(rows);
       const Range common = common_rows(group);
@@ -208,14 +208,14 @@ template <std::floating_point T, class Triangle>
     if (!is_updated(partner)) return {begin, begin};
     const auto other = column(partner);
     const Range shared = overlap({begin, end}, {other.begin, other.end});
-    return {shared.begin, shared.end - (shared.end - shared.begin) % Vec<T>::lanes};
+    return {shared.begin, shared.end - shared.size() % Vec<T>::lanes};
   };
   for_adjacent_rows(n, std::array{xs, ys}, [&](Range rows, const auto& x_y) {
     const std::array y_x{x_y[1], x_y[0]};
     const auto group_of = [=](int64_t j) {
       return Target<T, 2>{column(j).at, y_first(j), {alpha * xs[j], alpha * ys[j]}};
     };
-    const bool is_long = rows.end - rows.begin >= long_column<T>;
+    const bool is_long = rows.size() >= long_column<T>;
     if (is_long) update_columns(rows, columns, group_of, add_in_turn, y_x);
     for (int64_t j = columns.begin; j < columns.end; ++j) {
       if (!is_updated(j)) continue;

@@ -20,8 +20,8 @@
     const Uplo triangle = decode_uplo(*uplo);                                                     \
     const Range columns{*first - 1, *last};                                                       \
     const Range rows = triangle == Uplo::upper ? Range{0, *last} : Range{columns.begin, *n};      \
-    const auto add_panel = detail::from_memory<T>(rows.end - rows.begin) ? symv_panel<true, T>    \
-                                                                         : symv_panel<false, T>;  \
+    const auto add_panel =                                                                        \
+        detail::from_memory<T>(rows.size()) ? symv_panel<true, T> : symv_panel<false, T>;         \
     add_panel(triangle, {*alpha, a, *lda, x, y}, rows, columns, *overwrite, *overwrite);          \
   }
 QEL_FOR_SD(SYMV)

@@ -12,7 +12,7 @@ namespace qel {
 
 // The matrix and the vectors beside it, all of which begin at row and column 0.
 template <std::floating_point T>
-struct SymmetricProduct {
+struct SymvOperands {
   T alpha;
   const T* a;
   int64_t lda;
@@ -61,16 +61,16 @@ template <bool far, int C, class T>
 
 // The same for some rows of the columns from j on.
 template <bool far, int C, class T>
-inline void add_symmetric_rows(const SymmetricProduct<T>& product, Range rows, int64_t j,
+inline void add_symmetric_rows(const SymvOperands<T>& product, Range rows, int64_t j,
                                bool overwrite, Vec<T> (&sum)[C]) {
   const auto& [alpha, a, lda, x, y] = product;
-  add_symmetric_rows<far>(rows.end - rows.begin, alpha, a + rows.begin + j * lda, lda, x + j,
-                          x + rows.begin, y + rows.begin, overwrite, sum);
+  add_symmetric_rows<far>(rows.size(), alpha, a + rows.begin + j * lda, lda, x + j, x + rows.begin,
+                          y + rows.begin, overwrite, sum);
 }
 
 // Some rows beside the diagonal of up to eight columns, for their rows and their columns of y.
 template <bool far, class T>
-void add_beside_diagonal(const SymmetricProduct<T>& product, Range rows, Range columns,
+void add_beside_diagonal(const SymvOperands<T>& product, Range rows, Range columns,
                          bool overwrite_rows, bool overwrite_columns) {
   const auto add = [&]<int C>(Constant<C>, int64_t j) {
     Vec<T> sum[C] = {};
@@ -106,7 +106,7 @@ struct DiagonalBlock {
   using V = Vec<T>;
   static constexpr bool upper = uplo == Uplo::upper;
 
-  const SymmetricProduct<T>& product;
+  const SymvOperands<T>& product;
   int64_t j, size;
   int64_t begin, end;  // the rows beside it
   bool overwrite_beside;
@@ -163,9 +163,8 @@ struct DiagonalBlock {
 
 // Flat, or the registers of a block would go through memory.
 template <bool far, Uplo uplo, std::floating_point T>
-[[gnu::flatten]] void add_symmetric_panel(const SymmetricProduct<T>& product, Range rows,
-                                          Range columns, bool overwrite_beside,
-                                          bool overwrite_own) {
+[[gnu::flatten]] void add_symmetric_panel(const SymvOperands<T>& product, Range rows, Range columns,
+                                          bool overwrite_beside, bool overwrite_own) {
   constexpr bool upper = uplo == Uplo::upper;
   const auto add = [&]<bool whole>(Constant<whole>, int64_t j, int64_t size) {
     const bool first = j == columns.begin;
@@ -185,7 +184,7 @@ template <bool far, Uplo uplo, std::floating_point T>
 // diagonal, a lower one begins with it. What is reached here first may be overwritten: the rows
 // beside the diagonal blocks, and those inside.
 template <bool far, std::floating_point T>
-void symv_panel(Uplo uplo, const SymmetricProduct<T>& product, Range rows, Range columns,
+void symv_panel(Uplo uplo, const SymvOperands<T>& product, Range rows, Range columns,
                 bool overwrite_beside, bool overwrite_own) {
   const auto add = uplo == Uplo::upper ? detail::add_symmetric_panel<far, Uplo::upper, T>
                                        : detail::add_symmetric_panel<far, Uplo::lower, T>;
@@ -197,7 +196,7 @@ namespace detail {
 // The sums of a column are added to y block by block, but the columns are passed over in full,
 // eight at a time, which is what memory is fastest at.
 template <bool far, class T>
-void multiply_blocks(Uplo uplo, int64_t n, const SymmetricProduct<T>& product, bool overwrite) {
+void multiply_blocks(Uplo uplo, int64_t n, const SymvOperands<T>& product, bool overwrite) {
   constexpr int64_t block = symv_block<T>;
   const bool upper = uplo == Uplo::upper;
   for (int64_t j = 0; j < n; j += 8) {
@@ -220,7 +219,7 @@ void multiply_blocks(Uplo uplo, int64_t n, const SymmetricProduct<T>& product, b
 }
 
 template <class T>
-void multiply_symmetric(Uplo uplo, int64_t n, const SymmetricProduct<T>& product, bool overwrite) {
+void multiply_symmetric(Uplo uplo, int64_t n, const SymvOperands<T>& product, bool overwrite) {
   if (n <= symv_whole<T>)
     return symv_panel<false>(uplo, product, {0, n}, {0, n}, overwrite, overwrite);
   const auto multiply = from_memory<T>(n) ? multiply_blocks<true, T> : multiply_blocks<false, T>;

@@ -149,6 +149,28 @@ TEST(GemmRecords, a_triangle_leaves_the_descriptor_alone) {
   EXPECT_EQ(op.beta, 1);
 }
 
+// Neither does a solve whose B needs no scaling: threads may share one that cannot be written.
+TEST(GemmRecords, a_solve_reads_a_descriptor_without_a_factor) {
+  static constexpr GemmOpDesc<double> op{
+      .alpha = 1, .uplo = 1, .diag = 1, .transb = 3, .op = Operation::trsm};
+  const int64_t n = 30;
+  Random random;
+  Matrix<double> a(n, n, n), b(n, n, n, random);
+  a.fill([](int64_t i, int64_t j) { return 2. * (i == j); });
+  const Matrix<double> before = b;
+  const GemmMatDesc b_block = describe(b.data(), n, n, n),
+                    a_block =
+                        describe(a.data(), n, n, n, Op::none,
+                                 GemmMatDesc::lower_triangle | GemmMatDesc::non_unit_diagonal);
+  const blk_info blocking = blocking_for<double>(0);
+  kernel_info<double> info;
+  initialize_kernel_info<double>(&op, &a_block, &b_block, nullptr, &blocking, &info);
+  EXPECT_EQ(info.driver(const_cast<GemmOpDesc<double>*>(&op), &a_block, &b_block, nullptr, nullptr,
+                        &info),
+            0);
+  EXPECT_EQ(b(n - 1, 0), before(n - 1, 0) / 2);
+}
+
 // How many sums the steps of whole groups of four go to in turn, for tiles of h by w elements.
 // These orders are promised; they are not derived here.
 struct Order {

@@ -43,8 +43,9 @@ TYPED_TEST(Gemm, computes_the_product_for_all_shapes_and_options) {
       const Matrix<T> before = c;
       gemm<T>(a.trans, b.trans, m, n, k, alpha, a.data(), a.ld(), b.data(), b.ld(), beta, c.data(),
               c.ld);
-      for (int64_t j = 0; j < n; ++j)  // every element of small products, some of large ones
-        for (int64_t i = j % 5 * (m * n > 2000); i<m; i += m * n> 2000 ? 5 : 1)
+      const int64_t step = m * n > 2000 ? 5 : 1;
+      for (int64_t j = 0; j < n; ++j)
+        for (int64_t i = j % step; i < m; i += step)
           expect_product(a, b, k, alpha, beta, before, c, i, j);
     }
 }
@@ -150,8 +151,9 @@ TYPED_TEST(Gemm, on_a_triangle_leaves_the_other_one_alone) {
         });
         const bool needs_memory = n > 7;
         EXPECT_EQ(warnings.find("GEMMT") == std::string::npos, has_memory || !needs_memory);
+        const int64_t step = n > 100 ? 7 : 1;
         for (int64_t j = 0; j < n; ++j)
-          for (int64_t i = 0; i<n; i += n> 100 ? 7 : 1)
+          for (int64_t i = 0; i < n; i += step)
             if (stored(decode_uplo(uplo), i, j))
               expect_product(a, b, k, alpha, beta, before, c, i, j);
             else

@@ -58,8 +58,9 @@ TYPED_TEST(SplitGemm, computes_the_product_with_and_without_memory) {
       const std::string named = refused ? TypeParam::warning : "";
       EXPECT_NE(warnings.find(named), std::string::npos);
       EXPECT_EQ(warnings.empty(), named.empty());
+      const int64_t step = m * n > 2000 ? 5 : 1;
       for (int64_t j = 0; j < n; ++j)
-        for (int64_t i = j % 5 * (m * n > 2000); i<m; i += m * n> 2000 ? 5 : 1)
+        for (int64_t i = j % step; i < m; i += step)
           expect_product(a, b, k, alpha, beta, before, c, i, j);
       ASSERT_EQ(qel_core_live_blocks(), blocks);
     }

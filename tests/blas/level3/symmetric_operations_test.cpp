@@ -106,44 +106,37 @@ TYPED_TEST(SymmetricOperations, update_one_triangle) {
 TYPED_TEST(SymmetricOperations, get_by_without_memory) {
   using T = TypeParam;
   Random random;
+  const auto expect_name = [](const std::string& warnings, const char* name) {
+    EXPECT_NE(warnings.find(name), std::string::npos) << name;
+  };
   symmetric_and_hermitian<T>([&]<bool hermitian>() {
-    using Beta = std::conditional_t<hermitian, Real<T>, T>;
-    const auto warned = [&](int64_t refused, bool and_after, auto work) {
-      return warnings_of(RefuseAllocation(refused, and_after), [&] { work(); });
-    };
     const Op op = hermitian ? Op::conjugate_transpose : Op::transpose;
-    const Beta beta{3};
+    const std::conditional_t<hermitian, Real<T>, T> beta{3};
     for (const Uplo uplo : {Uplo::upper, Uplo::lower}) {
-      EXPECT_NE(warned(1, true,
-                       [&] {
-                         check_product<hermitian>(Side::left, uplo, 130, 9, T{3}, random,
-                                                  symm<T, hermitian>);
-                       })
-                    .find(hermitian ? "HEMM:" : "SYMM:"),
-                std::string::npos);
-      for (const auto& update : {+[](Uplo uplo, Beta beta, Random&random) {
-                                   check_rank_k<hermitian, T>(uplo, Op::none, 130, 9, beta, random,
-                                                              syrk<T, hermitian>);
-                                 },
-                                 +[](Uplo uplo, Beta beta, Random&random) {
-                                   check_rank_k<hermitian, T>(uplo, Op::none, 130, 9, beta, random,
-                                                              syrk_direct<T, hermitian>);
-                                 }})
-        warned(1, true, [&] { update(uplo, beta, random); });
+      const auto multiply = [&] {
+        check_product<hermitian>(Side::left, uplo, 130, 9, T{3}, random, symm<T, hermitian>);
+      };
+      const auto update = [&] {
+        check_rank_k<hermitian, T>(uplo, Op::none, 20, 130, beta, random, syrk<T, hermitian>);
+        check_rank_k<hermitian, T>(uplo, Op::none, 20, 130, beta, random,
+                                   syrk_direct<T, hermitian>);
+      };
       const auto update_twice = [&] {
         check_rank_2k<hermitian, T>(uplo, op, 131, 2, beta, random, syr2k<T, hermitian>);
       };
-      EXPECT_NE(warned(1, true, update_twice).find(hermitian ? "HER2K:" : "SYR2K:"),
-                std::string::npos);
-      EXPECT_NE(warned(2, false, update_twice).find(hermitian ? "her2k:" : "syr2k:"),
-                std::string::npos);
+      const auto update_few = [&] {
+        check_rank_2k<hermitian, T>(uplo, op, 40, 9, beta, random, syr2k<T, hermitian>);
+      };
+      const bool and_after = true;
+      expect_name(warnings_of(RefuseAllocation(1, and_after), multiply),
+                  hermitian ? "HEMM:" : "SYMM:");
+      expect_name(warnings_of(RefuseAllocation(1, and_after), update),
+                  hermitian ? "HERK:" : "SYRK:");
+      expect_name(warnings_of(RefuseAllocation(1, and_after), update_twice),
+                  hermitian ? "HER2K:" : "SYR2K:");
+      expect_name(warnings_of(RefuseAllocation(2), update_twice), hermitian ? "her2k:" : "syr2k:");
       // Without its small work block it takes the panels, and says nothing.
-      EXPECT_EQ(warned(1, false,
-                       [&] {
-                         check_rank_2k<hermitian, T>(uplo, op, 40, 9, beta, random,
-                                                     syr2k<T, hermitian>);
-                       }),
-                "");
+      EXPECT_EQ(warnings_of(RefuseAllocation(1), update_few), "");
     }
   });
 }

@@ -34,13 +34,9 @@ void by_parts(const GeneralBand<T>& band, const Body& body) {
 
 // ---- A * x ----
 
-struct Span {
-  int64_t begin, end;
-};
-
 // The rows in which t leads its products with the elements of a single-precision column.
 template <Part part, bool adjacent>
-Span led_by_t(const GeneralBand<ComplexFloat>& band, int64_t j, int64_t first, int64_t last) {
+Range led_by_t(const GeneralBand<ComplexFloat>& band, int64_t j, int64_t first, int64_t last) {
   const auto [at, begin, end] = band(j);
   if (adjacent) {  // all but the row that only the left column of a pair has
     const bool left = (j - first) % 2 == 0 && j + 1 < last;
@@ -133,7 +129,7 @@ template <class T, class X, class Y>
       const auto [a, begin, end] = band(j);
       if constexpr (std::same_as<T, ComplexFloat>) {
         if (begin >= end) continue;
-        const Span led = led_by_t<part, adjacent>(band, j, first, last);
+        const Range led = led_by_t<part, adjacent>(band, j, first, last);
         add_rows<false>(a, begin, led.begin, t, y);
         add_rows<true>(a, led.begin, led.end, t, y);
         add_rows<false>(a, led.end, end, t, y);
@@ -189,8 +185,8 @@ struct Transposed {
       fetch_along(at, at + width * ld, ahead);
       T start[width];
       EACH(c, width) start[c] = c % 2 ? T{} : at[c * ld] * top[c];
-      V sums = sums_across<Sums::first, Sums::second, Steps::paired>(shared, start, at + 1, ld - 1,
-                                                                     top + 1);
+      V sums = sums_across<Sums::first, Sums::second, RowShift::paired>(shared, start, at + 1,
+                                                                        ld - 1, top + 1);
       const V ends = gathered<V>([&, ld = ld](int c) { return at + c * ld + shared; });
       sums = select(odd_lanes<V>(), fma(ends, load<V>(top + shared), sums), sums);
       store(y + j, fma(splat<V>(alpha), sums, load<V>(y + j)));

@@ -118,7 +118,7 @@ template <Uplo uplo, std::floating_point T>
     const int64_t first = upper ? j - k + 1 : j + 2;  // row that the left pair shares
     constexpr SumPlan order = two_columns<T>(uplo).sums;
     store(sums + j - begin,
-          sums_across<order, order, Steps::paired>(k - 1, sum, at + first, next, x + first));
+          sums_across<order, order, RowShift::paired>(k - 1, sum, at + first, next, x + first));
   }
 }
 

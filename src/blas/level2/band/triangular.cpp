@@ -224,8 +224,9 @@ struct BandTriangular {
         fetch_along(diagonal, diagonal + width * a.ld, upper ? -ahead : ahead);
         T start[width];
         EACH(c, width) start[c] = unit ? x[j + c] : x[j + c] * diagonal[c * a.ld];
-        store(x + j, upper ? sums_across<odd, even, Steps::single>(k, start, at, a.ld - 1, others)
-                           : sums_across<even, odd, Steps::single>(k, start, at, a.ld - 1, others));
+        store(x + j,
+              upper ? sums_across<odd, even, RowShift::single>(k, start, at, a.ld - 1, others)
+                    : sums_across<even, odd, RowShift::single>(k, start, at, a.ld - 1, others));
       }
     return done;
   }

@@ -7,6 +7,15 @@
 namespace qel {
 namespace {
 
+// column := column + t * x + u * y in some rows.
+template <class T, class X>
+void add_multiples(T* column, int64_t begin, int64_t end, T t, X x, T u, X y) {
+  in_rows(column, begin, end, [&]<class V>(int64_t i) {
+    const V sum = fma(splat<V>(t), rows<V>(x, i), load<V>(column + i));
+    store(column + i, fma(splat<V>(u), rows<V>(y, i), sum));
+  });
+}
+
 // A := alpha * x * y' + alpha * y * x' + A. An element takes the term of x first; beside strided
 // vectors, whole blocks of a column take that of y first.
 template <std::floating_point T>
@@ -18,17 +27,11 @@ template <std::floating_point T>
     for (int64_t j = 0; j < a.n; ++j) {
       if (is_zero(x[j]) && is_zero(y[j])) continue;
       const auto [column, begin, end] = a(j);
-      const auto add = [column = column](int64_t begin, int64_t end, T t, auto x, T u, auto y) {
-        in_rows(column, begin, end, [&]<class V>(int64_t i) {
-          const V sum = fma(splat<V>(t), rows<V>(x, i), load<V>(column + i));
-          store(column + i, fma(splat<V>(u), rows<V>(y, i), sum));
-        });
-      };
       const T t = alpha * y[j], u = alpha * x[j];
       int64_t rest = begin;
       if constexpr (block > 0) rest = end - (end - begin) % block;
-      add(begin, rest, u, y, t, x);
-      add(rest, end, t, x, u, y);
+      add_multiples(column, begin, rest, u, y, t, x);
+      add_multiples(column, rest, end, t, x, u, y);
     }
   });
 }

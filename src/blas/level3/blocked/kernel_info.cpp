@@ -95,8 +95,8 @@ typename kernel_info<T>::Multiply pick_triangle(bool strict, bool upper) {
                : multiply_triangle_block<T, false, false, hermitian>;
 }
 
-// For operations whose A has a diagonal and may stand on either side of B.
-// Their drivers pack both operands, whatever the thread is for.
+// For operations whose A has a diagonal and may stand on either side of B. Their drivers pack both
+// operands, whatever the thread is for.
 template <class T, Side side>
 void use_packs(typename kernel_info<T>::Pack pack_a, kernel_info<T>* info) {
   constexpr bool left = side == Side::left;

@@ -242,10 +242,10 @@ void narrow_gemv(bool transposed, int64_t m, int64_t n, float alpha, const uint1
     return;
   }
   const NarrowProduct<Order> product{a, lda, start(x, terms, incx), incx, terms, splat<V>(alpha)};
+  const auto factor = [&](int64_t p) { return product.factor(p); };
   const auto finish = [&](int64_t i, V sum, int64_t whole, const auto& elements) {
     update(i, [&](V y) {
-      return Order::finish(sum, y, product.alpha, whole, terms, elements,
-                           [&](int64_t p) { return product.factor(p); });
+      return Order::finish(sum, y, product.alpha, whole, terms, elements, factor);
     });
   };
   transposed ? product.columns(n, finish) : product.rows(m, finish);

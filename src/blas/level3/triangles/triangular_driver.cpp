@@ -6,18 +6,14 @@
 #include "blas/level3/triangles/reciprocal.hpp"
 #include "blas/level3/triangles/triangular.hpp"
 #include "blas/level3/triangles/trsm_recursive.hpp"
+#include "blas/rows.hpp"
 
 namespace qel {
 namespace {
 
-struct Span {
-  int64_t begin, end;
-  int64_t size() const { return end - begin; }
-};
-
 // The pieces of a range between the multiples of `step` from its low end, in either direction.
 struct Pieces {
-  Span range;
+  Range range;
   int64_t step;
   bool ascending;
 
@@ -26,7 +22,7 @@ struct Pieces {
     int64_t left;  // pieces
     bool operator!=(const Iterator& other) const { return left != other.left; }
     void operator++() { --left; }
-    Span operator*() const {
+    Range operator*() const {
       const int64_t index = all.ascending ? all.count() - left : left - 1;
       const int64_t begin = all.range.begin + index * all.step;
       return {begin, std::min(begin + all.step, all.range.end)};
@@ -58,8 +54,8 @@ struct TriangularLoops {
   }
 
   // What block K depends on or reaches, from itself to one end of the triangle.
-  Span reach(Span k, int64_t order) const {
-    return forward ? Span{k.begin, order} : Span{0, k.end};
+  Range reach(Range k, int64_t order) const {
+    return forward ? Range{k.begin, order} : Range{0, k.end};
   }
 
   void pack_and_fix(typename kernel_info<T>::Pack pack, const GemmMatDesc& source,
@@ -70,11 +66,11 @@ struct TriangularLoops {
 
   // The positions of a range within K, which meet the triangle, and the others.
   struct Parts {
-    Span inside, outside;
+    Range inside, outside;
   };
-  Parts split(Span range, Span k) const {
+  Parts split(Range range, Range k) const {
     const int64_t border = std::clamp(forward ? k.end : k.begin, range.begin, range.end);
-    const Span low{range.begin, border}, high{border, range.end};
+    const Range low{range.begin, border}, high{border, range.end};
     return forward ? Parts{low, high} : Parts{high, low};
   }
 
@@ -82,17 +78,17 @@ struct TriangularLoops {
     if (c.rows > 0 && c.cols > 0) info.multiply(&one, &left, &right, &one, &c, nullptr);
   }
   void multiply_triangular(const GemmMatDesc& left, const GemmMatDesc& right, const GemmMatDesc& c,
-                           Span positions, Span k) const {
+                           Range positions, Range k) const {
     const int64_t d = solve && !forward ? k.end - positions.end : positions.begin - k.begin;
     if (positions.size() > 0) info.multiply_triangular(&one, &left, &right, &one, &c, &d);
   }
 
   // Rows of the triangle, packed from `place` on, meet columns of B.
-  void apply_rows(Span rows, Span k, Span columns, int64_t place) const {
-    const auto factor = [&](Span x) {
+  void apply_rows(Range rows, Range k, Range columns, int64_t place) const {
+    const auto factor = [&](Range x) {
       return panel_part(a_panel, k.size(), place + x.begin - rows.begin, x.size());
     };
-    const auto target = [&](Span x) {
+    const auto target = [&](Range x) {
       return part(b, x.begin, columns.begin, x.size(), columns.size());
     };
     const auto [inside, outside] = split(rows, k);
@@ -100,8 +96,8 @@ struct TriangularLoops {
     multiply(factor(outside), b_panel, target(outside));
   }
   // The same for the first columns: each strip of rows is packed and used at once.
-  void pack_and_apply_rows(Span rows, Span k, Span columns) const {
-    for (const Span strip : Pieces{rows, tile_rows<T>, ascending}) {
+  void pack_and_apply_rows(Range rows, Range k, Range columns) const {
+    for (const Range strip : Pieces{rows, tile_rows<T>, ascending}) {
       const int64_t place = columns.size() == b.cols ? 0 : strip.begin - rows.begin;
       GemmMatDesc panel = panel_part(a_panel, k.size(), place, strip.size());
       pack_and_fix(info.pack_a, part(a, strip.begin, k.begin, strip.size(), k.size()), panel,
@@ -112,10 +108,10 @@ struct TriangularLoops {
 
   void left() {
     const int64_t m = b.rows, n = b.cols;
-    for (const Span k : Pieces{{0, m}, bufs.kb, ascending}) {
+    for (const Range k : Pieces{{0, m}, bufs.kb, ascending}) {
       bool packed = !solve;  // a solve leaves the first rows in the panel itself
-      for (const Span rows : Pieces{reach(k, m), bufs.mb, ascending}) {
-        for (const Span columns : Pieces{{0, n}, bufs.nb, true}) {
+      for (const Range rows : Pieces{reach(k, m), bufs.mb, ascending}) {
+        for (const Range columns : Pieces{{0, n}, bufs.nb, true}) {
           b_panel.rows = k.size(), b_panel.cols = columns.size();
           if (packed) {
             const GemmMatDesc source = part(b, k.begin, columns.begin, k.size(), columns.size());
@@ -132,11 +128,13 @@ struct TriangularLoops {
   }
 
   // Rows of B, in the other panel, meet the packed columns of the triangle.
-  void apply_columns(Span rows, Span k, Span columns) const {
-    const auto factor = [&](Span x) {
+  void apply_columns(Range rows, Range k, Range columns) const {
+    const auto factor = [&](Range x) {
       return panel_part(b_panel, k.size(), x.begin - columns.begin, x.size());
     };
-    const auto target = [&](Span x) { return part(b, rows.begin, x.begin, rows.size(), x.size()); };
+    const auto target = [&](Range x) {
+      return part(b, rows.begin, x.begin, rows.size(), x.size());
+    };
     const auto [inside, outside] = split(columns, k);
     multiply_triangular(a_panel, factor(inside), target(inside), inside, k);
     multiply(a_panel, factor(outside), target(outside));
@@ -144,14 +142,14 @@ struct TriangularLoops {
 
   void right() {
     const int64_t m = b.rows, n = b.cols;
-    for (const Span k : Pieces{{0, n}, bufs.kb, ascending})
-      for (const Span rows : Pieces{{0, m}, bufs.mb, true}) {
+    for (const Range k : Pieces{{0, n}, bufs.kb, ascending})
+      for (const Range rows : Pieces{{0, m}, bufs.mb, true}) {
         a_panel.rows = k.size(), a_panel.cols = rows.size();
         if (!solve) {
           const GemmMatDesc source = part(b, rows.begin, k.begin, rows.size(), k.size());
           info.pack_a(&source, &a_panel, &one, nullptr);
         }
-        for (const Span columns : Pieces{reach(k, n), bufs.nb, ascending}) {
+        for (const Range columns : Pieces{reach(k, n), bufs.nb, ascending}) {
           pack_and_fix(info.pack_b, part(a, k.begin, columns.begin, k.size(), columns.size()),
                        b_panel, columns.begin - k.begin);
           apply_columns(rows, k, columns);
@@ -200,8 +198,10 @@ int32_t triangular_driver(GemmOpDesc<T>* op, const GemmMatDesc* a, const GemmMat
   const Side side = op->side ? Side::right : Side::left;
   const Panels panels(given ? *given : plan_buffers<T, solve>(side, *a, *b));
   if (!core::usable(panels.bufs.raw, info->name)) return info->fallback(op, a, b, nullptr);
-  if (!is_one(op->alpha)) info->scale(b, &op->alpha);
-  op->alpha = T{1};
+  if (!is_one(op->alpha)) {
+    info->scale(b, &op->alpha);
+    op->alpha = T{1};
+  }
 
   TriangularLoops<T, solve> loops{*a, *b, *info, panels.bufs, is_forward(side, is_lower(*a))};
   side == Side::left ? loops.left() : loops.right();

@@ -98,9 +98,10 @@ template <int rows, int registers, class T, class Put>
     V x[registers][lanes];
     EACH(r, registers) load_terms(r, f.k - p, x[r]);
     for (int t = 0; t < lanes && p < f.k; ++t) {
+      const bool second = p < f.in_turn && t % 2 == 1;
       EACH(r, registers)
-        p < f.in_turn&& t % 2 ? sum[1][r].add(a + t * rows, read(x[r][t]))
-                              : sum[0][r].add(a + t * rows, read(x[r][t]));
+        second ? sum[1][r].add(a + t * rows, read(x[r][t]))
+               : sum[0][r].add(a + t * rows, read(x[r][t]));
       if (++p == f.in_turn) join();
     }
   }

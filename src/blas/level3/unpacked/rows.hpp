@@ -3,6 +3,7 @@
 // What the unpacked operations are made of: loops over the rows of a column, and sums.
 
 #include "base/options.hpp"
+#include "blas/rows.hpp"
 #include "simd/lane_sum.hpp"
 
 namespace qel {
@@ -80,12 +81,8 @@ inline void multiply(int64_t rows, T factor, T* x, int64_t led) {
 }
 
 // The rows of column j of a triangle that lie beside the diagonal.
-struct Rows {
-  int64_t begin, end;
-  constexpr int64_t count() const { return end - begin; }
-};
-constexpr Rows beside_diagonal(Uplo uplo, int64_t j, int64_t order) {
-  return uplo == Uplo::upper ? Rows{0, j} : Rows{j + 1, order};
+constexpr Range beside_diagonal(Uplo uplo, int64_t j, int64_t order) {
+  return uplo == Uplo::upper ? Range{0, j} : Range{j + 1, order};
 }
 
 // A finished sum, or a register of them, goes to C. A zero beta does not read C; beta = 1 still

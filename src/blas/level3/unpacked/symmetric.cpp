@@ -89,7 +89,7 @@ struct SymmetricMultiplier : SymmetricProduct<T> {
         load_columns(m, c + j * ldc, ldc, columns, y);
       for (int done = 0; done < m; ++done) {
         const int i = uplo == Uplo::upper ? done : m - 1 - done;
-        const Rows known = beside_diagonal(uplo, i, m);
+        const Range known = beside_diagonal(uplo, i, m);
         const T* const stored = a + i * lda;
         const V factor = scaled(x[i], splat<V>(alpha));
         const auto term = [&](int64_t taken) {
@@ -98,9 +98,9 @@ struct SymmetricMultiplier : SymmetricProduct<T> {
           y[k] = add_product<true>(y[k], factor, element);
           return Factors<V>{x[k], hermitian ? conj(element) : element};
         };
-        const int64_t whole = single ? 0 : known.count() / round * round;
-        const V sum = sum_across<lanes, V>(whole, known.count(), term);
-        const bool alone = single && known.count() == 0;
+        const int64_t whole = single ? 0 : known.size() / round * round;
+        const V sum = sum_across<lanes, V>(whole, known.size(), term);
+        const bool alone = single && known.size() == 0;
         y[i] = finish(stored[i], factor, y[i], alone ? V{} : scaled(sum, splat<V>(alpha)));
       }
       store_columns(m, c + j * ldc, ldc, columns, y);
@@ -114,11 +114,11 @@ struct SymmetricMultiplier : SymmetricProduct<T> {
       T* const y = c + j * ldc;
       for (int64_t done = 0; done < m; ++done) {
         const int64_t i = uplo == Uplo::upper ? done : m - 1 - done;
-        const Rows known = beside_diagonal(uplo, i, m);
+        const Range known = beside_diagonal(uplo, i, m);
         const T factor = scaled(x[i], alpha);
         const Line<T> stored{a + known.begin + i * lda, 1, hermitian};
-        update(known.count(), factor, stored.at, y + known.begin, led_rows<T>(known.count()));
-        const T sum = dot<sum_order<T>>(known.count(), x + known.begin, stored);
+        update(known.size(), factor, stored.at, y + known.begin, led_rows<T>(known.size()));
+        const T sum = dot<sum_order<T>>(known.size(), x + known.begin, stored);
         const T old = is_zero(beta) ? T{} : y[i];
         y[i] = finish(a[i + i * lda], factor, old, scaled(sum, alpha));
       }
@@ -181,7 +181,7 @@ template <class T, bool hermitian>
 struct TriangleColumn {
   using Scalar = std::conditional_t<hermitian, Real<T>, T>;
   int64_t j;
-  Rows rows;
+  Range rows;
   T* c;
 
   TriangleColumn(Uplo uplo, int64_t n, int64_t j, T* c, int64_t ldc)
@@ -191,16 +191,16 @@ struct TriangleColumn {
   void multiply(Scalar beta) const {
     if constexpr (hermitian) {
       if (!is_one(beta))
-        scale(2 * rows.count(), 1, beta, reinterpret_cast<Scalar*>(c + rows.begin), 0);
+        scale(2 * rows.size(), 1, beta, reinterpret_cast<Scalar*>(c + rows.begin), 0);
       c[j] = {is_zero(beta) ? 0 : is_one(beta) ? c[j].re : beta * c[j].re, 0};
     } else if (!is_one(beta)) {
-      scale(rows.count(), 1, beta, c + rows.begin, 0);
+      scale(rows.size(), 1, beta, c + rows.begin, 0);
       scale(1, 1, beta, c + j, 0);
     }
   }
   // Gains factor * x.
   void add(T factor, const T* x) const {
-    update(rows.count(), factor, x + rows.begin, c + rows.begin, led_rows<T>(rows.count()));
+    update(rows.size(), factor, x + rows.begin, c + rows.begin, led_rows<T>(rows.size()));
     if constexpr (hermitian)
       c[j] = {c[j].re + mul(factor, x[j]).re, 0};
     else

@@ -42,7 +42,7 @@ struct Triangular : TriangularCall<T, Storage> {
 
   bool upper() const { return a.uplo == Uplo::upper; }
   bool unit() const { return diag == Diag::unit; }
-  Rows beside(int64_t j) const { return beside_diagonal(a.uplo, j, a.n); }
+  Range beside(int64_t j) const { return beside_diagonal(a.uplo, j, a.n); }
   T element(int64_t i, int64_t j) const {
     const T x = a(j).at[i];
     return is_conjugated(op) ? conj(x) : x;
@@ -60,9 +60,9 @@ struct Triangular : TriangularCall<T, Storage> {
       if (!is_one(alpha)) scale(m, 1, alpha, x, ldb);
       each_index(m, !upper(), [&](int64_t k) {
         if (!unit()) x[k] = divided(x[k], element(k, k));
-        const Rows rest = beside(k);
-        update(rest.count(), -x[k], a(k).at + rest.begin, x + rest.begin,
-               led_rows<T>(rest.count(), 8));
+        const Range rest = beside(k);
+        update(rest.size(), -x[k], a(k).at + rest.begin, x + rest.begin,
+               led_rows<T>(rest.size(), 8));
       });
     }
   }
@@ -70,8 +70,8 @@ struct Triangular : TriangularCall<T, Storage> {
     for (int64_t j = 0; j < n; ++j) {
       T* const x = b + j * ldb;
       each_index(m, upper(), [&](int64_t i) {
-        const Rows known = beside(i);
-        const T rest = add_dot<true>(known.count(), scaled(x[i], alpha), x + known.begin,
+        const Range known = beside(i);
+        const T rest = add_dot<true>(known.size(), scaled(x[i], alpha), x + known.begin,
                                      column(i, known.begin));
         x[i] = unit() ? rest : divided(rest, element(i, i));
       });
@@ -127,12 +127,12 @@ struct Triangular : TriangularCall<T, Storage> {
         for (int64_t i = 0; i < m; ++i) x[i] = scaled(x[i], splat<V>(alpha));
     });
     each_index(m, upper == transposed, [&](int64_t i) {
-      const Rows known = beside_diagonal(upper ? Uplo::upper : Uplo::lower, i, m);
+      const Range known = beside_diagonal(upper ? Uplo::upper : Uplo::lower, i, m);
       const Line<T> factors = column(i, known.begin);
       V solved[vectors];
       EACH(v, vectors) {
         V sum = x[v][i];
-        if (transposed) sum = less_dot(known.count(), sum, x[v] + known.begin, factors);
+        if (transposed) sum = less_dot(known.size(), sum, x[v] + known.begin, factors);
         if (!unit()) sum = divided_lanes(sum, element(i, i));
         x[v][i] = solved[v] = sum;
       }
@@ -140,10 +140,10 @@ struct Triangular : TriangularCall<T, Storage> {
       EACH(v, vectors) {
         V* const others = x[v] + known.begin;
         const V taken = -solved[v];
-        const int64_t led = led_rows<T>(known.count(), 8);
+        const int64_t led = led_rows<T>(known.size(), 8);
         for (int64_t r = 0; r < led; ++r)
           others[r] = add_product<true>(others[r], taken, splat<V>(factors.at[r]));
-        for (int64_t r = led; r < known.count(); ++r)
+        for (int64_t r = led; r < known.size(); ++r)
           others[r] = add_product<true>(others[r], splat<V>(factors.at[r]), taken);
       }
     });
@@ -239,25 +239,22 @@ struct Triangular : TriangularCall<T, Storage> {
         if (!transposed && !is_one(alpha)) x[k][v] = scaled(x[k][v], splat<V>(alpha));
       });
     each_index(n, op_upper(), [&](int64_t j) {
-      const Rows others = beside_diagonal(op_upper() ? Uplo::upper : Uplo::lower, j, n);
+      const Range others = beside_diagonal(op_upper() ? Uplo::upper : Uplo::lower, j, n);
       V sum[vectors];
-      each_vector([&](int v, int64_t) { sum[v] = x[j][v]; });
-      each_index(others.count(), !transposed || !upper(), [&](int64_t k) {
+      EACH(v, vectors) sum[v] = x[j][v];
+      each_index(others.size(), !transposed || !upper(), [&](int64_t k) {
         k += others.begin;
         const T* const stored = transposed ? a(k).at + j : a(j).at + k;
         const V factor = Line<T>{stored, 1, is_conjugated(op)}.template repeated<V>(0);
         const int64_t led = transposed ? led_rows<T>(m, pair_group(j, k)) : led_rows<T>(m);
-        each_vector([&](int v, int64_t i) {
+        EACH(v, vectors)
           if constexpr (!Complex<T>)
             sum[v] = fnma(factor, x[k][v], sum[v]);
           else
-            sum[v] = i < led ? add_product<true>(sum[v], -factor, x[k][v])
-                             : add_product<true>(sum[v], x[k][v], -factor);
-        });
+            sum[v] = first + v * V::lanes < led ? add_product<true>(sum[v], -factor, x[k][v])
+                                                : add_product<true>(sum[v], x[k][v], -factor);
       });
-      each_vector([&](int v, int64_t) {
-        x[j][v] = unit() ? sum[v] : divided_lanes(sum[v], op_element(j, j));
-      });
+      EACH(v, vectors) x[j][v] = unit() ? sum[v] : divided_lanes(sum[v], op_element(j, j));
     });
     for (int64_t k = 0; k < n; ++k)
       each_vector([&](int v, int64_t i) {
@@ -268,8 +265,8 @@ struct Triangular : TriangularCall<T, Storage> {
   // Column k is taken out of the others in pairs of columns; one without a partner goes by eight
   // rows instead of four.
   int pair_group(int64_t j, int64_t k) const {
-    const Rows others = beside(k);
-    return j == others.end - 1 && others.count() % 2 ? 8 : 4;
+    const Range others = beside(k);
+    return j == others.end - 1 && others.size() % 2 ? 8 : 4;
   }
 
   void multiply_left() const {
@@ -278,9 +275,8 @@ struct Triangular : TriangularCall<T, Storage> {
       each_index(m, upper(), [&](int64_t k) {
         if (!Complex<T> && is_zero(x[k])) return;
         const T factor = upper() && k == 0 ? mul(x[k], alpha) : scaled(x[k], alpha);
-        const Rows rest = beside(k);
-        update(rest.count(), factor, a(k).at + rest.begin, x + rest.begin,
-               led_rows<T>(rest.count()));
+        const Range rest = beside(k);
+        update(rest.size(), factor, a(k).at + rest.begin, x + rest.begin, led_rows<T>(rest.size()));
         x[k] = unit() ? factor : mul(element(k, k), factor);
       });
     }
@@ -293,8 +289,8 @@ struct Triangular : TriangularCall<T, Storage> {
         T sum = x[i];
         if (!unit())
           sum = is_z && is_conjugated(op) ? mul(sum, element(i, i)) : mul(element(i, i), sum);
-        const Rows rest = beside(i);
-        sum = add_dot<false>(rest.count(), sum, x + rest.begin, column(i, rest.begin));
+        const Range rest = beside(i);
+        sum = add_dot<false>(rest.size(), sum, x + rest.begin, column(i, rest.begin));
         x[i] = scaled(sum, alpha);
       });
     }
@@ -319,10 +315,10 @@ struct Triangular : TriangularCall<T, Storage> {
   // factor leads in the first led(k) rows.
   template <class Factor, class Led>
   void add_columns(int64_t j, bool ascending, const Factor& factor, const Led& led) const {
-    const Rows others = beside_diagonal(op_upper() ? Uplo::upper : Uplo::lower, j, n);
+    const Range others = beside_diagonal(op_upper() ? Uplo::upper : Uplo::lower, j, n);
     each_row<T>(0, m, [&]<class V>(int64_t i) {
       V sum = load<V>(b + i + j * ldb);
-      for (int64_t taken = 0; taken < others.count(); ++taken) {
+      for (int64_t taken = 0; taken < others.size(); ++taken) {
         const int64_t k = ascending ? others.begin + taken : others.end - 1 - taken;
         const V by = splat<V>(factor(k)), x = load<V>(b + i + k * ldb);
         sum = !Complex<T> || i < led(k) ? add_product<true>(sum, by, x)
