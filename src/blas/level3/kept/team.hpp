@@ -2,8 +2,6 @@
 
 // Threads that share the work of one call.
 
-#include <immintrin.h>
-
 #include <algorithm>
 #include <cmath>
 
@@ -45,14 +43,10 @@ inline Share partition_triangle(int64_t thread, int64_t threads, int64_t n, Uplo
   return {first, end - first};
 }
 
-// Tests `ready` until it holds, at first without giving up the processor.
+// Others who want the processor have it meanwhile.
 template <class Ready>
 void wait_until(const Ready& ready) {
-  for (int64_t tests = 0; !ready(); ++tests)
-    if (tests < 5000)
-      _mm_pause();
-    else
-      core::qel_serv_thread_yield();
+  while (!ready()) core::qel_serv_thread_yield();
 }
 
 // Returns when all threads of the team have come here. Thread 0 lets the others go.
