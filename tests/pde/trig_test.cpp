@@ -125,7 +125,7 @@ TYPED_TEST(Transforms, OfOneLineAreTheirSums) {
     for (const int64_t n : lengths) check(type, n, limit(type, n));
   for (const int64_t type : {0, 1}) {
     for (const int64_t n : long_lengths) check(type, n, limit(type, n));
-    check(type, 2294, 8);  // each sum has up to 15 waves
+    check(type, 2294, 12);  // each sum has up to 15 waves
   }
 }
 

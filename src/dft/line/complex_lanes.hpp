@@ -1,6 +1,6 @@
 #pragma once
 
-// Registers of complex elements: their order, and their parts in registers of half the size.
+// Registers of elements: their order, and the parts of complex ones in registers of half the size.
 
 #include "simd/vec.hpp"
 
@@ -10,7 +10,9 @@ namespace qel::dft {
 template <class C, int N>
 Vec<C, N> reversed(Vec<C, N> x) {
   using Native = typename Vec<C, N>::Native;
-  if constexpr (sizeof x == 16)
+  if constexpr (sizeof x / N == 4)
+    return {__builtin_shufflevector(x.v, x.v, 7, 6, 5, 4, 3, 2, 1, 0)};
+  else if constexpr (sizeof x == 16)
     return {(Native)_mm_permute_pd((__m128d)x.v, 1)};
   else
     return {(Native)_mm256_permute4x64_pd((__m256d)x.v, N == 2 ? 0x4e : 0x1b)};

@@ -58,7 +58,7 @@ struct RealEngine {
   std::optional<PrimeLine<Real<C>>> prime_line;
   std::optional<CyclicLine<RealLine<C>>> cyclic_line;
   std::optional<OddLine<C>> odd_line;
-  Line<C> line;      // none beside a cyclic line without columns
+  Line<C> line;      // none beside a line for primes without columns
   const C* factors;  // for even lengths: -i/2 exp(-2 pi i k / n), k = 0 .. n / 4
 
   bool has_columns() const { return line.engine && line.engine->columns; }

@@ -91,19 +91,20 @@ Status Line<C>::make(int64_t length, Memory& memory, bool spares_work) {
   this->engine = engine;
   const Radices radices = split<C>(n);
   const int64_t n1 = MediumLine<C>::rows(n), rows = LongLine<C>::rows(n, spares_work);
+  const bool is_prime_line = PrimeLine<C>::serves(n);
   const bool is_cyclic = CyclicLine<Line<C>>::serves(n), is_split = SplitLine<C>::prime(n);
   Status status = ok;
   if (rows) {
     status = engine->long_line.emplace().make(n, rows, memory, spares_work);
-  } else if (radices.count || is_cyclic || is_split) {
+  } else if (radices.count || is_prime_line || is_cyclic || is_split) {
     const Roots<C> roots(n);
     if (!roots.usable()) return no_memory;
     if (ShortLine<C>::serves(n))
       status = engine->short_line.emplace().make(roots, memory);
+    else if (is_prime_line)
+      status = engine->prime_line.emplace().make(roots, memory);
     else if (is_cyclic)
       status = engine->cyclic_line.emplace().make(roots, memory);
-    else if (PrimeLine<C>::serves(n))
-      status = engine->prime_line.emplace().make(roots, memory);
     else if (is_split)
       status = engine->split_line.emplace().make(roots, memory);
     else if (n1)
@@ -116,7 +117,7 @@ Status Line<C>::make(int64_t length, Memory& memory, bool spares_work) {
       status = engine->columns.emplace().make(
           engine->has_same_bits ? engine->short_line->radices() : radices, roots, memory);
   }
-  const bool has_row = n1 || is_cyclic || is_split || engine->long_line || engine->prime_line;
+  const bool has_row = n1 || is_prime_line || is_cyclic || is_split || engine->long_line;
   if (!has_row && (!radices.count || n > longest_single_column))
     status = engine->chirp.emplace().make(n, memory);
   if (status) return status;

@@ -1,19 +1,21 @@
 #pragma once
 
-// One line whose length is an odd prime. With its indices as powers of a generator, which of the
-// roots meets which element depends on the sum of two exponents only: neighbouring frequencies read
-// neighbouring roots, and have a lane each.
+// One line whose length is an odd prime: sums over pairs of elements with cosines, and over their
+// differences with sines, for as many frequencies at once as the registers hold.
 
+#include "dft/line/complex_lanes.hpp"
+#include "dft/line/line.hpp"
 #include "dft/line/roots.hpp"
-#include "dft/line/stage.hpp"
+#include "simd/parts.hpp"
 
 namespace qel::dft {
 
 template <class T>  // of the elements: complex, or real with half a spectrum
 class PrimeLine {
   using R = Real<T>;
-  using V = Vec<T>;
-  static constexpr int L = V::lanes, shortest = 17, longest = Complex<T> ? 89 : 127;
+  using V = Vec<R>;
+  static constexpr int L = V::lanes, parts = sizeof(T) / sizeof(R);
+  static constexpr int shortest = 17, longest = 113;
 
  public:
   static bool serves(int64_t n) { return n >= shortest && n <= longest && is_prime(n); }
@@ -21,122 +23,128 @@ class PrimeLine {
   template <class C>
   Status make(const Roots<C>& roots, Memory& memory) {
     n_ = static_cast<int>(roots.n);
-    T* const cosines = memory.take<T>(2 * n_);
-    if (!cosines) return no_memory;
-    cosines_ = cosines, sines_ = cosines + n_;
-    const int generator = generator_of(n_);
-    for (int i = 0, p = 1; i < n_ - 1; ++i, p = p * generator % n_) {
-      if (i < half()) power_[i] = p;
-      const C root = roots(p);
-      if constexpr (Complex<T>)
-        cosines[i] = {root.re, root.re}, cosines[n_ + i] = {-root.im, -root.im};
-      else
-        cosines[i] = root.re, cosines[n_ + i] = -root.im;
-    }
+    R* root = memory.take<R>(half() * 2 * vectors() * L);
+    if (!root) return no_memory;
+    roots_ = root;
+    for (int j = 1; j <= half(); ++j)
+      for (const bool is_sine : {false, true})
+        for (int v = 0; v < vectors(); ++v)
+          for (int l = 0; l < L; ++l) {
+            const C value = roots(j * (frequency(v) + place(l)) % n_);
+            *root++ = is_sine ? -value.im : value.re;
+          }
     return ok;
   }
 
   [[gnu::flatten]] void run(Dir dir, const T* in, T* out, R scale) const {
-    const auto write = [=, this](int k, V p, V q) {
-      const V a = subtract_i(p, q), b = add_i(p, q);
-      write_pairs(k, dir == Dir::forward ? a : b, dir == Dir::forward ? b : a, out);
+    const V turn = splat<V>(dir == Dir::forward ? R{1} : R{-1});
+    const auto write = [=, this](int k, const V(&p)[parts], const V(&q)[parts]) {
+      const V re = turn * q[parts - 1], im = turn * q[0];
+      store_pair(out + k, Parts<V>{p[0] + re, p[parts - 1] - im});
+      store_pair(out + mirrored(k), Parts<V>{reversed(p[0] - re), reversed(p[parts - 1] + im)});
     };
-    with_length([&] { out[0] = transform(in[0], elements(in), scale, write); });
+    out[0] = transform(in[0], pairs(in), scale, write);
   }
   template <class C>
   [[gnu::flatten]] void forward(const R* in, C* out, R scale) const {
-    const auto write = [=, this](int k, V p, V q) {
-      for (int l = 0; l < L; ++l) {
-        const int at = power_[k + l];
-        const C value = {p[l], q[l]};
-        out[std::min(at, n_ - at)] = at <= half() ? conj(value) : value;
-      }
+    const auto write = [=](int k, const V(&p)[1], const V(&q)[1]) {
+      store_parts(out + k, Parts<V>{p[0], -q[0]});
     };
-    with_length([&] { out[0] = {transform(in[0], elements(in), scale, write), 0}; });
+    out[0] = {transform(in[0], pairs(in), scale, write), 0};
   }
   template <class C>
   [[gnu::flatten]] void backward(const C* in, R* out, R scale) const {
     const auto read = [=, this](int i) {
-      const int at = power_[i];
-      const C x = at <= half() ? in[at] : conj(in[n_ - at]);
-      return Pair{2 * x.re, 2 * x.im};
+      const Parts<V> x = load_parts<V>(in + 1 + i);
+      return Pair{x.re + x.re, x.im + x.im};
     };
-    const auto write = [=, this](int k, V p, V q) { write_pairs(k, p - q, p + q, out); };
-    with_length([&] { out[0] = transform(in[0].re, read, scale, write); });
+    const auto write = [=, this](int k, const V(&p)[1], const V(&q)[1]) {
+      store(out + k, p[0] - q[0]), store(out + mirrored(k), reversed(p[0] + q[0]));
+    };
+    out[0] = transform(in[0].re, read, scale, write);
   }
 
  private:
-  int half() const { return n_ / 2; }
-  // The compiler takes the loops apart where it knows the length, which the shortest gain from.
-  template <class Work>
-  void with_length(const Work& work) const {
-    if (n_ == 17) return work();
-    if (n_ == 19) return work();
-    if (n_ == 23) return work();
-    work();
-  }
-
+  using Some = Vec<T>;
   struct Pair {
-    T sum, difference;  // of the elements at a power of the generator and at its negative
+    Some sum, difference;  // of elements and those as far from the end
   };
-  auto elements(const T* in) const {
+  struct Elements {
+    alignas(64) R sum[longest / 2 * parts + L], difference[longest / 2 * parts + L];
+  };
+
+  int half() const { return n_ / 2; }
+  int vectors() const { return (half() + L - 1) / L; }
+  int frequency(int v) const { return 1 + std::min(v * L, half() - L); }  // the first of a vector
+  // Of a lane's frequency among those of a vector: complex results are stored by store_pair.
+  static constexpr int place(int lane) {
+    constexpr int half = L / 2, pair = L / 4;
+    return parts == 1 ? lane : lane / half * pair + lane % half / pair * half + lane % pair;
+  }
+  int mirrored(int k) const { return n_ - k - (L - 1); }
+
+  auto pairs(const T* in) const {
     return [=, this](int i) {
-      const T a = in[power_[i]], b = in[n_ - power_[i]];
+      const Some a = load<Some>(in + 1 + i), b = reversed(load<Some>(in + n_ - i - Some::lanes));
       return Pair{a + b, a - b};
     };
   }
-  void write_pairs(int k, V a, V b, T* out) const {
-    EACH(l, L) out[power_[k + l]] = a[l], out[n_ - power_[k + l]] = b[l];
-  }
 
-  // All elements, ready to meet the roots.
-  struct Elements {
-    T first;
-    V sum[longest / 2], difference[longest / 2];
-  };
-
-  // write(k, ...) gets the sums with cosines and with sines for the frequencies from power k on.
-  // Returns the sum of all elements.
+  // write(k, ...) gets the sums with cosines and with sines for the frequencies from k on. Returns
+  // the sum of all elements.
   template <class Read, class Write>
   T transform(T first, const Read& read, R scale, const Write& write) const {
-    const V by = splat_parts<V>(scale);
     Elements x;
-    x.first = first;
-    T total = first;
-    for (int i = 0; i < half(); ++i) {
+    Some total = first_lane<Some>(first);
+    const auto take = [&](int i) {
       const Pair pair = read(i);
-      total += pair.sum;
-      x.sum[i] = splat<V>(pair.sum), x.difference[i] = splat<V>(pair.difference);
+      store(x.sum + i * parts, pair.sum), store(x.difference + i * parts, pair.difference);
+      return pair.sum;
+    };
+    int i = 0;
+    for (; i + Some::lanes <= half(); i += Some::lanes) total += take(i);
+    if (i < half()) {
+      const int known = i + Some::lanes - half();
+      const Some sum = take(half() - Some::lanes);
+      total += select(detail::first_lanes<T, Some::lanes>(known), Some{}, sum);
     }
-    constexpr int most = 5;  // vectors that share what they load
-    const int vectors = (half() + L - 1) / L, blocks = (vectors + most - 1) / most;
-    for (int block = 0; block < blocks; ++block) {
-      const int begin = vectors * block / blocks, count = vectors * (block + 1) / blocks - begin;
+    constexpr int most = 6 / parts;  // vectors that share what they load
+    for (int left = vectors(), begin = 0; left > 0;) {
+      const int count = left <= most ? left : std::min((left + 1) / 2, most);
       repeat<most>([&](auto c) {
-        if (c + 1 == count) add_up<c + 1>(x, begin, by, write);
+        if (c + 1 == count) add_up<c + 1>(x, first, begin, scale, write);
       });
+      begin += count, left -= count;
     }
-    return multiply_parts(by, splat<V>(total))[0];
+    return multiply_parts(splat_parts<Some>(scale), splat<Some>(sum_halves(total)))[0];
   }
   template <int count, class Write>
-  void add_up(const Elements& x, int begin, V by, const Write& write) const {
-    V p[count], q[count] = {};
-    const T* root[count];
-    for (V& sum : p) sum = splat<V>(x.first);
-    for (int v = 0; v < count; ++v) root[v] = cosines_ + std::min((begin + v) * L, half() - L);
-    for (int i = 0; i < half(); ++i)
+  void add_up(const Elements& x, T first, int begin, R scale, const Write& write) const {
+    V p[count][parts], q[count][parts] = {};
+    const R* const first_parts = reinterpret_cast<const R*>(&first);
+    EACH(v, count)
+      EACH(part, parts) p[v][part] = splat<V>(first_parts[part]);
+    const R* root = roots_ + begin * L;
+    const auto add = [&](const R* element, V(&sums)[count][parts]) {
+      V a[parts];
+      EACH(part, parts) a[part] = splat<V>(element[part]);
       EACH(v, count) {
-        p[v] = fma(load<V>(root[v] + i), x.sum[i], p[v]);
-        q[v] = fma(load<V>(root[v] + n_ + i), x.difference[i], q[v]);
+        V factor = load<V>(root + v * L);
+        asm("" : "+x"(factor.v));  // in a register: else each product loads it anew
+        EACH(part, parts) sums[v][part] = fma(factor, a[part], sums[v][part]);
       }
-    for (int v = 0; v < count; ++v)
-      write(static_cast<int>(root[v] - cosines_), multiply_parts(by, p[v]),
-            multiply_parts(by, q[v]));
+      root += vectors() * L;
+    };
+    for (int i = 0; i < half() * parts; i += parts) add(x.sum + i, p), add(x.difference + i, q);
+    const V by = splat<V>(scale);
+    EACH(v, count) {
+      EACH(part, parts) p[v][part] = p[v][part] * by, q[v][part] = q[v][part] * by;
+      write(frequency(begin + v), p[v], q[v]);
+    }
   }
 
   int n_;
-  int power_[longest / 2];  // of the generator, modulo n; the other half are their negatives
-  const T *cosines_, *sines_;
+  const R* roots_;  // for each pair of elements the cosines of all frequencies, then the sines
 };
 
 }  // namespace qel::dft

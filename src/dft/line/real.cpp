@@ -237,8 +237,9 @@ Status RealLine<C>::make(int64_t length, Memory& memory, bool spares_work) {
   auto* const engine = new (place) RealEngine<C>{};
   engine->tiny_forward = find_tiny<Real<C>, C>(Dir::forward, n);
   engine->tiny_backward = find_tiny<C, Real<C>>(Dir::backward, n);
-  const bool even = n % 2 == 0, is_cyclic = CyclicLine<RealLine<C>>::serves(n);
-  if (!is_cyclic || split<C>(n).count)
+  const bool even = n % 2 == 0, is_prime_line = PrimeLine<Real<C>>::serves(n);
+  const bool is_cyclic = CyclicLine<RealLine<C>>::serves(n);
+  if (!(is_prime_line || is_cyclic) || split<C>(n).count)
     if (const Status status = make_line(even ? n / 2 : n, memory, &engine->line, spares_work))
       return status;
   const auto make_row = [&](auto& row) {
@@ -248,10 +249,10 @@ Status RealLine<C>::make(int64_t length, Memory& memory, bool spares_work) {
   Status status = ok;
   if (ShortRealLine<C>::serves(n))
     status = make_row(engine->short_line);
+  else if (is_prime_line)
+    status = make_row(engine->prime_line);
   else if (is_cyclic)
     status = make_row(engine->cyclic_line);
-  else if (PrimeLine<Real<C>>::serves(n))
-    status = make_row(engine->prime_line);
   else if (OddLine<C>::factor(n))
     status = make_row(engine->odd_line);
   if (status) return status;
