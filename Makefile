@@ -1,4 +1,5 @@
 # make            builds the libraries into build/lib/
+# make install    puts them and their headers into /usr/local, or into PREFIX
 # make examples   builds and runs the programs of examples/
 # make check      builds everything and runs all tests, plain and under the sanitizers
 # make bench      prints the speed of the kernels; FILTER=regex picks some
@@ -6,6 +7,7 @@
 # Each installs what it needs and does not find.
 
 FILTER ?= .
+PREFIX ?= /usr/local
 # What has to be there, and the package that brings it.
 TOOLS := c++:g++ cmake:cmake ninja:ninja-build
 HEADERS := gtest/gtest.h:libgtest-dev benchmark/benchmark.h:libbenchmark-dev
@@ -13,11 +15,14 @@ HEADERS := gtest/gtest.h:libgtest-dev benchmark/benchmark.h:libbenchmark-dev
 CONFIGURE := @cmake -S . -G Ninja >/dev/null -B
 TEST := ctest --output-on-failure --no-tests=error -j $$(nproc) --test-dir
 
-.PHONY: all examples check bench tools packages
+.PHONY: all install examples check bench tools packages
 
 all: tools
 	$(CONFIGURE) build
 	ninja -C build libraries
+
+install: all
+	cmake --install build --prefix '$(PREFIX)'
 
 examples: tools
 	$(CONFIGURE) build

@@ -15,6 +15,7 @@
 #include "base/complex.hpp"
 #include "base/options.hpp"
 #include "core_api/memory.hpp"
+#include "simd/vec.hpp"
 
 using namespace qel;
 

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cstdarg>
 #include <cstdio>
-#include <cstring>
+#include <cstdlib>
 
 using namespace qel;
 

@@ -16,6 +16,7 @@
 
 #include "base/export.hpp"
 #include "core/control.hpp"
+#include "core_api/sync.hpp"
 #include "core_api/threads.hpp"
 
 namespace qel::threads {
@@ -42,31 +43,35 @@ void leave_caller() {
   sched_setaffinity(0, sizeof all, &all);
 }
 
-// Sleeps until it is given a task, and takes it off when done.
-struct Worker {
-  std::atomic<const Task*> task{nullptr};
+// Waits until it is given a task, and is free again when that is done.
+struct alignas(64) Worker {  // a cache line, which both sides watch
+  std::atomic<int32_t> is_busy{0};
+  unsigned mode = 0;  // the caller's, for rounding and subnormals; then also what was raised
+  const Task* task = nullptr;
   int64_t index = 0;
-  unsigned mode = 0;       // the caller's, for rounding and subnormals; then also what was raised
   Worker* next = nullptr;  // of the same call, or of those without work
 
+  // In the one order of all: a weaker store could come after the look for sleepers.
+  void set_busy(int32_t busy) {
+    is_busy.store(busy);
+    is_busy.notify_one();
+  }
   void serve() {
     leave_caller();
     for (;;) {
-      task.wait(nullptr, std::memory_order_acquire);
+      core::await_change(is_busy, 0);
       _mm_setcsr(mode);
-      call(*task.load(std::memory_order_acquire), index);
+      call(*task, index);
       mode = _mm_getcsr();
-      task.store(nullptr, std::memory_order_release);
-      task.notify_one();
+      set_busy(0);
     }
   }
   void give(const Task& work, int64_t i) {
-    index = i, mode = _mm_getcsr();
-    task.store(&work, std::memory_order_release);
-    task.notify_one();
+    task = &work, index = i, mode = _mm_getcsr();
+    set_busy(1);
   }
   void finish() {
-    while (const Task* left = task.load(std::memory_order_acquire)) task.wait(left);
+    core::await_change(is_busy, 1);
     _mm_setcsr(_mm_getcsr() | (mode & _MM_EXCEPT_MASK));
   }
 };
@@ -129,6 +134,14 @@ int32_t count_processors() {
       1, find_processors(own) ? CPU_COUNT(&own) : std::thread::hardware_concurrency());
 }
 
+// task(0) here, the others by the team.
+void run_with(const Team& team, const Task& task) {
+  int64_t i = 0;
+  for (Worker* worker = team.first; worker; worker = worker->next) worker->give(task, ++i);
+  call(task, 0);
+  for (Worker* worker = team.first; worker; worker = worker->next) worker->finish();
+}
+
 }  // namespace
 
 int64_t count() {
@@ -143,12 +156,7 @@ bool run_together(int64_t n, const Task& task) {
   if (n <= 0) return true;
   Team team;
   const bool complete = pool.take(n - 1, team);
-  if (complete) {
-    int64_t i = 0;
-    for (Worker* worker = team.first; worker; worker = worker->next) worker->give(task, ++i);
-    call(task, 0);
-    for (Worker* worker = team.first; worker; worker = worker->next) worker->finish();
-  }
+  if (complete) run_with(team, task);
   pool.put_back(team);
   return complete;
 }
@@ -158,8 +166,12 @@ void run(int64_t n, const Task& task) {
   const auto share = [&](int64_t) {
     for (int64_t i; (i = next.fetch_add(1, std::memory_order_relaxed)) < n;) task(i);
   };
-  const int64_t team = within_task ? 1 : std::min(n, count());
-  if (team < 2 || !run_together(team, share)) share(0);
+  const int64_t members = within_task ? 1 : std::min(n, count());
+  if (members < 2) return share(0);
+  Team team;
+  pool.take(members - 1, team);  // fewer do it as well
+  run_with(team, share);
+  pool.put_back(team);
 }
 
 }  // namespace qel::threads

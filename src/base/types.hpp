@@ -45,9 +45,6 @@ using Real = typename detail::RealOf<T>::type;
 template <auto x>
 using Constant = std::integral_constant<decltype(x), x>;
 
-// A loop over a constant number, which the compiler takes apart.
-#define EACH(i, n) _Pragma("GCC unroll 64") for (int i = 0; i < (n); ++i)
-
 // The next multiple of `unit`.
 template <std::integral Int>
 constexpr Int round_up(Int x, std::type_identity_t<Int> unit) {

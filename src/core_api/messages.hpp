@@ -10,12 +10,7 @@ template <Text file, Text name, class R, class... A>
 struct Bound<file, name, R(A..., ...)> {
   template <class... Rest>
   R operator()(A... arguments, Rest... rest) const {
-    static const auto function = [] {
-      void* found = dlsym(library<file>(), name.data);
-      if (!found) bind_failed(name.data);
-      return reinterpret_cast<R (*)(A..., ...)>(found);
-    }();
-    return function(arguments..., rest...);
+    return reinterpret_cast<R (*)(A..., ...)>(function_of<file, name>())(arguments..., rest...);
   }
 };
 

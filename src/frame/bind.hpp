@@ -5,6 +5,7 @@
 
 #include <dlfcn.h>
 
+#include <atomic>
 #include <cstddef>
 #include <cstdio>
 #include <cstdlib>
@@ -33,10 +34,30 @@ inline void* load_library(const char* file) {
   return found;
 }
 
+// What find() gives, kept for later calls. Threads that look at the same time find the same; if one
+// shut out the others, the child of a fork could wait for it for ever.
+template <class Find>
+void* found_once(std::atomic<void*>& kept, const Find& find) {
+  void* found = kept.load(std::memory_order_acquire);
+  if (!found) [[unlikely]]
+    kept.store(found = find(), std::memory_order_release);
+  return found;
+}
+
 template <Text file>
 void* library() {
-  static void* const handle = load_library(file.data);
-  return handle;
+  static constinit std::atomic<void*> handle{nullptr};
+  return found_once(handle, [] { return load_library(file.data); });
+}
+
+template <Text file, Text name>
+void* function_of() {
+  static constinit std::atomic<void*> function{nullptr};
+  return found_once(function, [] {
+    void* const found = dlsym(library<file>(), name.data);
+    if (!found) bind_failed(name.data);
+    return found;
+  });
 }
 
 template <Text file, Text name, class Function>
@@ -45,12 +66,7 @@ struct Bound;
 template <Text file, Text name, class R, class... A>
 struct Bound<file, name, R(A...)> {
   R operator()(A... arguments) const {
-    static R (*const function)(A...) = [] {
-      void* found = dlsym(library<file>(), name.data);
-      if (!found) bind_failed(name.data);
-      return reinterpret_cast<R (*)(A...)>(found);
-    }();
-    return function(arguments...);
+    return reinterpret_cast<R (*)(A...)>(function_of<file, name>())(arguments...);
   }
 };
 

@@ -52,7 +52,8 @@ enum DftCode : uint32_t {
   DFT_WORKSPACE_AVOIDED,  // none that grows with dense lines, unless they have a large prime factor
   DFT_NONE,
   // Formats of packed reals: where the parts of values 0 to n / 2 lie. With odd n an imaginary part
-  // is the last. With two dimensions, columns of value 0 and n / 2 are packed in the same way.
+  // is the last. With two dimensions, columns of value 0 and n / 2 are packed in the same way, and
+  // the array has room for as many cells in all others.
   DFT_CCS,   // re 0, 0, re 1, im 1, re 2, ... re n/2, 0
   DFT_PACK,  // re 0, re 1, im 1, re 2, ... re n/2
   DFT_PERM,  // re 0, re n/2, re 1, im 1, re 2, ...; with odd n as DFT_PACK

@@ -17,9 +17,8 @@ template <class T, int N>
       pairs[i] = _mm256_unpacklo_ps(r[i].v, r[i + 1].v);
       pairs[i + 1] = _mm256_unpackhi_ps(r[i].v, r[i + 1].v);
     }
-#pragma GCC unroll 8
-    for (int i = 0; i < 8;
-         ++i) {  // column i of the rows 0 to 3 (i < 4) or 4 to 7, and column i + 4
+    // Column i of the rows 0 to 3 (i < 4) or 4 to 7, and column i + 4.
+    EACH(i, 8) {
       const __m256 a = pairs[i / 4 * 4 + i % 4 / 2], b = pairs[i / 4 * 4 + i % 4 / 2 + 2];
       fours[i] = i % 2 ? _mm256_shuffle_ps(a, b, 0xee) : _mm256_shuffle_ps(a, b, 0x44);
     }

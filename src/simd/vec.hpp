@@ -8,6 +8,9 @@
 
 #include "base/complex.hpp"
 
+// A loop over a constant number, which the compiler takes apart.
+#define EACH(i, n) _Pragma("GCC unroll 64") for (int i = 0; i < (n); ++i)
+
 namespace qel {
 
 template <class T, int N = 32 / sizeof(T)>

@@ -17,6 +17,7 @@
 #include "core_api/mode.hpp"
 #include "core_api/sync.hpp"
 #include "core_api/threads.hpp"
+#include "kernel_api/dft.hpp"
 
 namespace qel::test {
 namespace {
@@ -127,6 +128,24 @@ TEST(Child, computes_like_its_parent) {
       return block && run_together();
     }));
 }
+
+#ifndef __SANITIZE_ADDRESS__
+// Where another thread of the parent is about to find its way from library to library.
+TEST(Child, comes_while_others_call_for_the_first_time) {
+  const auto call = [] {
+    char version[8];
+    return qel_dft_avx2_dfti_get_version_string(version, sizeof version) == 0;
+  };
+  for (int i = 0; i < 100; ++i)
+    ASSERT_TRUE(in_child([&] {
+      std::atomic<bool> begins = false;
+      std::jthread other([&] { begins = true, call(); });
+      while (!begins) continue;
+      for (int wait = 0; wait < 20 * i; ++wait) __builtin_ia32_pause();
+      return in_child(call);
+    }));
+}
+#endif
 
 TEST(Child, uses_the_processors_that_it_may) {
   EXPECT_GE(qel_serv_max_threads(), 1);

@@ -100,6 +100,21 @@ TEST(Threads, need_no_memory_but_for_new_ones) {
   EXPECT_EQ(calls, 1000);
   qel_core_set_threads(0);
 }
+
+TEST(Threads, share_the_work_when_there_are_no_more) {
+  EXPECT_TRUE(threads::run_together(3, [](int64_t) {}));
+  qel_core_set_threads(1000);
+  std::atomic<int> helped{0};
+  const auto caller = std::this_thread::get_id();
+  refuses_memory = true;
+  threads::run(1000, [&](int64_t) {
+    helped += std::this_thread::get_id() != caller;
+    usleep(100);
+  });
+  refuses_memory = false;
+  EXPECT_GT(helped, 0);
+  qel_core_set_threads(0);
+}
 #endif
 
 }  // namespace

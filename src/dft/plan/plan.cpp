@@ -138,7 +138,6 @@ struct Call {
       const auto worker = [](int64_t i, int64_t n, void* record) -> int32_t {
         const Call& call = *static_cast<const Call*>(record);
         call.work({i, n, call.barrier});
-        call.barrier->wait();  // awake for a moment: to be woken takes longer than many a transform
         return ok;
       };
       if (core::qel_serv_run_threads(threads, worker, this) != -1) return ok;

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <atomic>
 
-#include "base/types.hpp"
+#include "core_api/sync.hpp"
 
 namespace qel::dft {
 
@@ -16,14 +16,10 @@ class Barrier {
     const int32_t round = round_.load(std::memory_order_relaxed);
     if (arrived_.fetch_add(1, std::memory_order_acq_rel) == members_ - 1) {
       arrived_.store(0, std::memory_order_relaxed);
-      round_.store(round + 1, std::memory_order_release);
+      round_.store(round + 1);  // in the one order of all: see qel_serv_unlock
       return round_.notify_all();
     }
-    for (int i = 0; i < 2000; ++i) {
-      if (round_.load(std::memory_order_acquire) != round) return;
-      __builtin_ia32_pause();
-    }
-    round_.wait(round, std::memory_order_acquire);
+    core::await_change(round_, round);
   }
 
  private:

@@ -2,10 +2,10 @@
 
 // Threads that share the work of one call.
 
-#include <immintrin.h>
-
 #include <algorithm>
+#include <cmath>
 
+#include "base/options.hpp"
 #include "core_api/sync.hpp"
 #include "kernel_api/packed_a.hpp"
 
@@ -28,14 +28,25 @@ inline Share partition_range(int64_t thread, int64_t threads, int64_t n) {
   return partition_blocks(thread, threads, n, 1);
 }
 
-// Tests `ready` until it holds, at first without giving up the processor.
+// The share of a thread in the n columns of a triangle: all shares have about the same area.
+inline Share partition_triangle(int64_t thread, int64_t threads, int64_t n, Uplo uplo) {
+  if (threads < 2 || thread < 0 || thread >= threads) return partition_range(thread, threads, n);
+  const int64_t each = n * (n + 1) / 2 / threads;
+  // As many columns as some shares fill, from the narrow end of the triangle.
+  const auto columns = [=](int64_t shares) {
+    return shares == threads ? n
+                             : static_cast<int64_t>((std::sqrt(8.0 * shares * each + 1) - 1) / 2);
+  };
+  const bool upper = uplo == Uplo::upper;
+  const int64_t first = upper ? columns(thread) : n - columns(threads - thread);
+  const int64_t end = upper ? columns(thread + 1) : n - columns(threads - thread - 1);
+  return {first, end - first};
+}
+
+// Others who want the processor have it meanwhile.
 template <class Ready>
 void wait_until(const Ready& ready) {
-  for (int64_t tests = 0; !ready(); ++tests)
-    if (tests < 5000)
-      _mm_pause();
-    else
-      core::qel_serv_thread_yield();
+  while (!ready()) core::qel_serv_thread_yield();
 }
 
 // Returns when all threads of the team have come here. Thread 0 lets the others go.
