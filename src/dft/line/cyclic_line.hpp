@@ -62,14 +62,12 @@ class CyclicLine<L<C>> {
     return line_.row_bytes() + whole_lines(values() * sizeof(C));
   }
 
-  // From elements that are `step` apart.
-  [[gnu::noinline]] void run(Dir dir, const C* in, int64_t step, C* out, R scale,
-                             void* work) const {
-    if (padded_) return padded_->run(dir, in, step, out, scale, work);
+  [[gnu::noinline]] void run(Dir dir, const C* in, C* out, R scale, void* work) const {
+    if (padded_) return padded_->run(dir, in, out, scale, work);
     C* const z = elements(work);
     for (int64_t i0 = 0; i0 < n_ - 1; i0 += V::lanes) {
       const int64_t i = std::min(i0, n_ - 1 - V::lanes);  // some twice
-      store(z + i, gathered<V>([=, this](int l) { return in + power_[i + l] * step; }));
+      store(z + i, gathered<V>([=, this](int l) { return in + power_[i + l]; }));
     }
     const C all = convolve(in[0], z, scale, work);
     for (int64_t i = 0; i < n_ - 1; ++i) {

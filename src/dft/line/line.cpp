@@ -31,7 +31,7 @@ template <class C>
   if (engine.prime_line)
     engine.prime_line->run(dir, in, out, scale);
   else if (engine.cyclic_line)
-    engine.cyclic_line->run(dir, in, 1, out, scale, work);
+    engine.cyclic_line->run(dir, in, out, scale, work);
   else if (engine.split_line)
     engine.split_line->run(dir, in, out, scale, work);
   else if (engine.long_line)

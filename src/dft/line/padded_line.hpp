@@ -57,14 +57,8 @@ class PaddedLine {
     return copy_bytes() + whole_lines((products * size() / together + product_.work()) * sizeof(V));
   }
 
-  // From elements that are `step` apart.
-  [[gnu::noinline]] void run(Dir dir, const T* in, int64_t step, T* out, R scale,
+  [[gnu::noinline]] void run(Dir dir, const T* in, T* out, R scale,
                              void* work) const requires Complex<T> {
-    if (step != 1) {
-      T* const copy = static_cast<T*>(work);
-      for (int64_t i = 0; i < n_; ++i) copy[i] = in[i * step];
-      in = copy;
-    }
     Reals *const y = after_copy(work), *const z = y + (products - 1) * size() / together;
     product_.run(&in->re, places_, y, z + size() / together);
     if (products == 2) product_.run(&in->im, places_, z, z + size() / together);
@@ -111,7 +105,7 @@ class PaddedLine {
 
  private:
   int64_t size() const { return product_.size(); }
-  size_t copy_bytes() const { return whole_lines(n_ * sizeof(T)); }
+  size_t copy_bytes() const { return parts == 1 ? whole_lines(n_ * sizeof(T)) : 0; }
   Reals* after_copy(void* work) const {
     return reinterpret_cast<Reals*>(static_cast<char*>(work) + copy_bytes());
   }

@@ -1,13 +1,11 @@
 #pragma once
 
-// One line whose length is an odd prime. Pairs of elements, as far from the beginning as from the
-// end, are added up with cosines, and their differences with sines, for as many frequencies at once
-// as the registers hold. Where the number of pairs is a multiple of three, powers of a generator
-// bring them into an order in which this is a convolution of three blocks: four products of a third
-// of the length instead of nine.
+// One line whose length is an odd prime. Where the number of its pairs is a multiple of three,
+// powers of a generator bring them into an order in which the sums are a convolution of three
+// blocks: four products of a third of the length instead of nine.
 
 #include "dft/line/complex_lanes.hpp"
-#include "dft/line/line.hpp"
+#include "dft/line/prime_sums.hpp"
 #include "dft/line/roots.hpp"
 #include "simd/parts.hpp"
 
@@ -76,11 +74,10 @@ class PrimeLine {
     n_ = static_cast<int>(roots.n), in_thirds_ = is_in_thirds(n_);
     const int half = n_ / 2;
     const int pairs = in_thirds_ ? half / 3 : half;
-    R* root = memory.take<R>((in_thirds_ ? 4 : 1) * values(pairs));
     unsigned* const place = memory.take<unsigned>(half);
     R* const sign = memory.take<R>(half);
-    if (!root || !place || !sign) return no_memory;
-    roots_ = root, place_ = place, sign_ = sign;
+    if (!place || !sign) return no_memory;
+    place_ = place, sign_ = sign;
     // Behind the last power begin their negatives. With those in the middle block instead, the
     // sines go round as the cosines do.
     const int generator = in_thirds_ ? generator_of(n_) : 1;
@@ -91,22 +88,19 @@ class PrimeLine {
     }
     C circle[longest_in_thirds];
     for (int k = 0; k < n_; ++k) circle[k] = conj(roots(k));
-    const int row = vectors(pairs) * L, all = values(pairs);
-    for (int i = 0; i < pairs; ++i, root += row)
-      for (int l = 0; l < row; ++l, ++root) {
-        const auto factor = [&](int block) {
-          const int k = block * pairs + first_of(l / L, pairs) + order(l % L);
-          const C x = circle[place[i] * place[k] % n_];
-          return C{x.re, x.im * sign[i] * sign[k]};
-        };
-        const auto put = [&](int m, C x) { root[m * all] = x.re, root[m * all + row] = x.im; };
-        const C a = factor(0);
-        put(0, a);
-        if (in_thirds_) {
-          const C b = factor(1), c = factor(2), sum = a + b + c, mean = {sum.re / 3, sum.im / 3};
-          put(0, mean), put(1, b - mean), put(2, a - b), put(3, c - b);
-        }
-      }
+    const auto factor = [&](int i, int k) {
+      const C x = circle[place[i] * place[k] % n_];
+      return C{x.re, x.im * sign[i] * sign[k]};
+    };
+    if (!in_thirds_) return products_[0].make(pairs, memory, factor);
+    for (int m = 0; m < 4; ++m) {
+      const auto factor_of_product = [&](int i, int k) {
+        const C a = factor(i, k), b = factor(i, pairs + k), c = factor(i, 2 * pairs + k);
+        const C sum = a + b + c, mean = {sum.re / 3, sum.im / 3};
+        return m == 0 ? mean : m == 1 ? b - mean : m == 2 ? a - b : c - b;
+      };
+      if (const Status status = products_[m].make(pairs, memory, factor_of_product)) return status;
+    }
     return ok;
   }
 
@@ -147,6 +141,7 @@ class PrimeLine {
   }
 
  private:
+  using Sums = typename PrimeSums<R>::template Sums<parts>;
   using Some = Vec<T>;
   struct Pair {
     Some sum, difference;
@@ -158,25 +153,12 @@ class PrimeLine {
     void put(int i, const Pair& pair) {
       store(of[0] + i * parts, pair.sum), store(of[1] + i * parts, pair.difference);
     }
-  };
-  struct Sums {   // for a vector of frequencies, in the order of store_pair
-    V of[lines];  // with cosines, then with sines
-    void scale(V by, V by_sines) {
-      EACH(l, lines) of[l] = of[l] * (l < parts ? by : by_sines);
-    }
+    typename PrimeSums<R>::Pairs pairs() const { return {of[0], of[1], parts}; }
   };
   struct Scales {
     R cosines, sines;
   };
 
-  // Of a product with that many pairs, and the first frequency of a vector.
-  static int vectors(int pairs) { return (pairs + L - 1) / L; }
-  static int values(int pairs) { return pairs * 2 * vectors(pairs) * L; }
-  static int first_of(int v, int pairs) { return std::min(v * L, pairs - L); }
-  static constexpr int order(int lane) {
-    constexpr int half = L / 2, pair = L / 4;
-    return lane / half * pair + lane % half / pair * half + lane % pair;
-  }
   static V exchange_order(V x) {  // that of store_pair and the natural one
     return {(typename V::Native)_mm256_permute4x64_pd((__m256d)x.v, 0xd8)};
   }
@@ -225,11 +207,11 @@ class PrimeLine {
                       x.put(i, pair);
                       return pair.sum;
                     });
+    PrimeSums<R> product = products_[0];
+    product.n = n;  // which the compiler may know
     const V by = splat<V>(scales.cosines), by_sines = splat<V>(scales.sines);
-    by_groups(n, [&]<int count>(int begin, Constant<count>) {
-      Sums sums[count];
-      multiply<count>(n, x, roots_ + begin * L, first, sums);
-      EACH(v, count) sums[v].scale(by, by_sines), write(first_of(begin + v, n), sums[v]);
+    product.template add_up<parts>(parts_of(first), x.pairs(), [&](int v, const Sums& sums) {
+      write(product.first_of(v), scaled(sums, by, by_sines));
     });
     return scaled(total, scales.cosines);
   }
@@ -240,13 +222,11 @@ class PrimeLine {
     Elements x[4];
     const T total = first + add_all(n, [&](int i) { return split(n, i, read, x); });
     Sums sums[4][most_pairs / L + 1];
-    for (int m = 0; m < 4; ++m)
-      by_groups(n, [&]<int count>(int begin, Constant<count>) {
-        multiply<count>(n, x[m], roots_ + m * values(n) + begin * L, m ? T{} : first,
-                        sums[m] + begin);
-      });
+    for (int m = 0; m < 4; ++m, first = {})
+      products_[m].template add_up<parts>(parts_of(first), x[m].pairs(),
+                                          [&](int v, const Sums& y) { sums[m][v] = y; });
     const V by = splat<V>(scales.cosines), by_sines = splat<V>(scales.sines);
-    for (int v = 0; v < vectors(n); ++v) {
+    for (int v = 0; v < products_[0].vectors(); ++v) {
       Sums y[3];
       EACH(l, lines) {
         const V all = sums[0][v].of[l], both = sums[1][v].of[l];
@@ -254,11 +234,16 @@ class PrimeLine {
         y[0].of[l] = all + a, y[1].of[l] = all + b, y[2].of[l] = all - (a + b);
       }
       EACH(block, 3) {
-        const int k = block * n + first_of(v, n);
-        y[block].scale(by, by_sines * exchange_order(load<V>(sign_ + k))), write(k, y[block]);
+        const int k = block * n + products_[0].first_of(v);
+        write(k, scaled(y[block], by, by_sines * exchange_order(load<V>(sign_ + k))));
       }
     }
     return scaled(total, scales.cosines);
+  }
+  static const R* parts_of(const T& x) { return reinterpret_cast<const R*>(&x); }
+  static Sums scaled(Sums x, V by, V by_sines) {
+    EACH(l, lines) x.of[l] = x.of[l] * (l < parts ? by : by_sines);
+    return x;
   }
   static T scaled(T x, R by) { return multiply_parts(splat_parts<Some>(by), splat<Some>(x))[0]; }
   // From all three blocks to the elements of the products. Returns their sums.
@@ -289,47 +274,11 @@ class PrimeLine {
     return sum_halves(total);
   }
 
-  template <class Work>
-  static void by_groups(int pairs, const Work& work) {
-    constexpr int most = 6 / parts;  // vectors that share what they load
-    for (int begin = 0; begin < vectors(pairs);) {
-      const int left = vectors(pairs) - begin,
-                count = left <= most ? left : std::min((left + 1) / 2, most);
-      repeat<most>([&](auto c) {
-        if (c + 1 == count) work(begin, Constant<c + 1>{});
-      });
-      begin += count;
-    }
-  }
-  template <int count>
-  static void multiply(int pairs, const Elements& x, const R* root, T first, Sums* to) {
-    V sums[count][lines] = {};
-    const R* const parts_of_first = reinterpret_cast<const R*>(&first);
-    EACH(v, count)
-      EACH(part, parts) sums[v][part] = splat<V>(parts_of_first[part]);
-    for (int i = 0; i < pairs * parts; i += parts)
-      EACH(kind, 2) {
-        V a[parts];
-        EACH(part, parts) a[part] = splat<V>(x.of[kind][i + part]);
-        EACH(v, count) {
-          V factor = load<V>(root + v * L);
-          if constexpr (parts > 1) asm("" : "+x"(factor.v));  // or each product loads it anew
-          EACH(part, parts) {
-            V& sum = sums[v][kind * parts + part];
-            sum = fma(factor, a[part], sum);
-          }
-        }
-        root += vectors(pairs) * L;
-      }
-    EACH(v, count)
-      EACH(l, lines) to[v].of[l] = sums[v][l];
-  }
-
   int n_;
   bool in_thirds_;
-  const unsigned* place_;  // of the first element of each pair,
-  const R* sign_;          // which trades places with the last one where this is -1
-  const R* roots_;         // for each pair the cosines of all frequencies, then the sines
+  const unsigned* place_;     // of the first element of each pair,
+  const R* sign_;             // which trades places with the last one where this is -1
+  PrimeSums<R> products_[4];  // one, or those of the blocks
 };
 
 }  // namespace qel::dft

@@ -1,11 +1,10 @@
 #pragma once
 
-// Some lines of reals whose length is a prime, lying between each other in memory. Their
-// frequencies are sums of all elements with cosines and sines: of two or three lines at once, with
-// a lane to each frequency.
+// Lines of reals of one odd prime length, lying between each other in memory: two or three at a
+// time.
 
 #include "dft/line/complex_lanes.hpp"
-#include "dft/line/line.hpp"
+#include "dft/line/prime_sums.hpp"
 #include "dft/line/roots.hpp"
 #include "simd/columns.hpp"
 #include "simd/parts.hpp"
@@ -23,17 +22,10 @@ class RealPrimeLines {
   // q lines of m reals, of which `roots` has a multiple.
   Status make(int64_t q, int64_t m, const Roots<C>& roots, Memory& memory) {
     q_ = q, m_ = m, half_ = m / 2;
-    vectors_ = (half_ + L - 1) / L, pitch_ = 1 + vectors_ * L, side_ = round_up(q, L);
-    R* table = memory.take<R>(half_ * vectors_ * 2 * L);
-    if (!table) return no_memory;
-    table_ = table;
-    for (int64_t j = 1; j <= half_; ++j)
-      for (int64_t v = 0; v < vectors_; ++v, table += 2 * L)
-        for (int l = 0; l < L; ++l) {
-          const C root = roots(j * (1 + v * L + place_of(l)) % m * (roots.n / m));
-          table[l] = root.re, table[L + l] = -root.im;
-        }
-    return ok;
+    pitch_ = 1 + round_up(half_, L), side_ = round_up(q, L);
+    return sums_.make(half_, memory, [&](int64_t i, int64_t k) {
+      return conj(roots((i + 1) * (k + 1) % m * (roots.n / m)));
+    });
   }
   int64_t pitch() const { return pitch_; }  // between spectra
   size_t work_bytes() const { return whole_lines(half_ * 2 * side_ * sizeof(R)); }
@@ -41,56 +33,21 @@ class RealPrimeLines {
   // Element j of line r is in[j * q + r].
   void forward(const R* in, C* spectra, R* work) const {
     for (int64_t r = 0; r < q_; r += L) fold(in + r, q_ - r, spectra + r * pitch_, work + r);
-    each_block([&](auto lines, auto vectors, int64_t r, int64_t v) {
-      transform<lines, vectors>(in + r, work + r, v, spectra + r * pitch_);
-    });
+    each_block(
+        [&](auto lines, int64_t r) { transform<lines>(in + r, work + r, spectra + r * pitch_); });
   }
   void backward(const C* spectra, R* out) const {
-    each_block([&](auto lines, auto vectors, int64_t r, int64_t v) {
-      transform<lines, vectors>(spectra + r * pitch_, v, out + r);
-    });
+    each_block([&](auto lines, int64_t r) { transform<lines>(spectra + r * pitch_, out + r); });
     for (int64_t r = 0; r < q_; ++r) out[r] = first_element(spectra + r * pitch_);
   }
 
  private:
-  // Of a lane's element among those of a register, as store_pair and join_lanes deal them out.
-  static constexpr int place_of(int lane) {
-    constexpr int half = L / 2, pair = L / 4;
-    return lane / half * pair + lane % half / pair * half + lane % pair;
-  }
-
-  // As many sums at once as the registers hold beside what they share.
   template <class Take>
   void each_block(const Take& take) const {
-    const auto along = [&](auto lines, auto most, int64_t r) {
-      for (int64_t v = 0; v < vectors_; v += most)
-        repeat<most>([&](auto i) {
-          if (std::min<int64_t>(vectors_ - v, most) == i + 1) take(lines, Constant<i + 1>{}, r, v);
-        });
-    };
     int64_t r = 0;
-    for (; r + 3 <= q_ && r + 4 != q_; r += 3) along(Constant<3>{}, Constant<2>{}, r);
-    for (; r < q_; r += 2) along(Constant<2>{}, Constant<3>{}, r);
+    for (; r + 3 <= q_ && r + 4 != q_; r += 3) take(Constant<3>{}, r);
+    for (; r < q_; r += 2) take(Constant<2>{}, r);
   }
-
-  template <int lines, int vectors>
-  struct Sums {
-    W re[lines][vectors], im[lines][vectors];
-
-    // One more element of each line, for frequencies that have these cosines and sines.
-    void add(const R* table, const R* x, int64_t step, const R* y) {
-      add(re, table, x, step), add(im, table + L, y, step);
-    }
-    static void add(W (&sum)[lines][vectors], const R* table, const R* x, int64_t step) {
-      W each[lines];
-      EACH(i, lines) each[i] = splat<W>(x[i * step]);
-      EACH(v, vectors) {
-        W factor = load<W>(table + v * 2 * L);
-        asm("" : "+x"(factor.v));  // in a register: else each product loads it anew
-        EACH(i, lines) sum[i][v] = fma(factor, each[i], sum[i][v]);
-      }
-    }
-  };
 
   // Of some lines side by side: their first frequencies, and sums and differences of the elements
   // that meet the same cosines and sines.
@@ -107,34 +64,26 @@ class RealPrimeLines {
     EACH(l, L)
       if (l < lines) spectra[l * pitch_] = {total[l], 0};
   }
-  template <int lines, int vectors>
-  void transform(const R* in, const R* sums, int64_t v0, C* out) const {
-    Sums<lines, vectors> x = {};
-    EACH(i, lines)
-      EACH(v, vectors) x.re[i][v] = splat<W>(in[i]);
-    const R* table = table_ + v0 * 2 * L;
-    const int64_t row = vectors_ * 2 * L, side = side_, half = half_, pitch = pitch_;
-    for (int64_t j = 0; j < half; ++j, table += row, sums += 2 * side)
-      x.add(table, sums, 1, sums + side);
-    EACH(i, lines)
-      EACH(v, vectors)
-        store_pair(out + i * pitch + 1 + (v0 + v) * L, Parts<W>{x.re[i][v], x.im[i][v]});
+  template <int lines>
+  [[gnu::noinline, gnu::flatten]] void transform(const R* in, const R* sums, C* out) const {
+    sums_.template add_up<lines>(in, {sums, sums + side_, 2 * side_}, [=, this](int v, auto x) {
+      C* const to = out + 1 + sums_.first_of(v);
+      EACH(i, lines) store_pair(to + i * pitch_, Parts<W>{x.of[i], x.of[lines + i]});
+    });
   }
-  template <int lines, int vectors>
-  void transform(const C* in, int64_t v0, R* out) const {
-    Sums<lines, vectors> x = {};
-    const R* table = table_ + v0 * 2 * L;
-    const int64_t row = vectors_ * 2 * L, half = half_, pitch = pitch_, q = q_, last = q * m_;
-    for (int64_t k = 1; k <= half; ++k, table += row) x.add(table, &in[k].re, 2 * pitch, &in[k].im);
-    EACH(v, vectors) {
+  template <int lines>
+  [[gnu::noinline, gnu::flatten]] void transform(const C* in, R* out) const {
+    const R none[lines] = {};
+    const auto write = [=, this](int v, auto x) {
       W low[lines], high[lines];
       EACH(i, lines) {
-        const W first = splat<W>(in[i * pitch].re), a = x.re[i][v], b = x.im[i][v];
+        const W first = splat<W>(in[i * pitch_].re), a = x.of[i], b = x.of[lines + i];
         low[i] = fma(splat<W>(R{2}), a - b, first), high[i] = fma(splat<W>(R{2}), a + b, first);
       }
-      const int64_t at = (1 + (v0 + v) * L) * q;
-      scatter(low, out + at, q), scatter(high, out + last - at, -q);
-    }
+      const int64_t at = (1 + sums_.first_of(v)) * q_;
+      scatter(low, out + at, q_), scatter(high, out + q_ * m_ - at, -q_);
+    };
+    sums_.template add_up<lines>(none, {&in[1].re, &in[1].im, 2, 2 * pitch_}, write);
   }
   // Neighbouring lines go together.
   template <int lines>
@@ -148,7 +97,7 @@ class RealPrimeLines {
         store_row(to, step, pairs);
     }
     if constexpr (lines == 3)
-      EACH(l, L) out[place_of(l) * step + 2] = x[2][l];
+      EACH(l, L) out[PrimeSums<R>::place(l) * step + 2] = x[2][l];
   }
   R first_element(const C* in) const {
     V sum = {};
@@ -160,9 +109,9 @@ class RealPrimeLines {
     return in[0].re + 2 * total;
   }
 
-  int64_t q_, m_, half_;            // half_: frequencies of a line beside the first
-  int64_t vectors_, pitch_, side_;  // for these, between spectra, and between rows of lines
-  const R* table_;  // for each element and vector of frequencies its cosines, then its sines
+  int64_t q_, m_, half_;  // half_: frequencies of a line beside the first
+  int64_t pitch_, side_;  // between spectra, and between rows of lines
+  PrimeSums<R> sums_;
 };
 
 }  // namespace qel::dft
