@@ -116,12 +116,13 @@ class CyclicLine<L<C>> {
   // Whether a PaddedLine is faster. For reals, it takes half of the time that it takes for complex
   // elements.
   static bool is_padded(int64_t n) {
-    constexpr int64_t longest_real = sizeof(C) == 16 ? 1100 : 3000;
+    constexpr bool is_double = sizeof(C) == 16;
     if (!PaddedLine<T>::serves(n)) return false;
-    if (!is_smooth(n - 1) || (is_real && n <= longest_real)) return true;
+    if (!is_smooth(n - 1)) return true;
+    const int64_t factor = largest_factor(n - 1);
+    if (is_real) return is_double ? n <= 1100 && factor > 7 : n <= 3000;
     const bool is_short = n < 200;  // transforms of n - 1 are one function then
-    const int64_t most = sizeof(C) == 16 ? (is_short ? 13 : 11) : (is_short ? 11 : 5);
-    return !is_real && largest_factor(n - 1) > most;
+    return factor > (is_double ? (is_short ? 13 : 11) : (is_short ? 11 : 5));
   }
   int64_t values() const { return is_real ? m_ / 2 + 1 : m_; }  // of a spectrum
   T* elements(void* work) const {

@@ -249,16 +249,16 @@ void dft(const In& in, const Out& out) {
   } else if constexpr (N <= largest_unrolled_prime) {
     dft_of_prime<N, V>(in, out);
   } else {
+    const auto moved = [](V x) {
+      asm("" : "+x"(x.v));  // else the compiler copies all by one instruction, which takes longer
+      return x;
+    };
     V x[N], y[N];
 #pragma GCC unroll 1
-    for (int j = 0; j < N; ++j) x[j] = in(j);
+    for (int j = 0; j < N; ++j) x[j] = moved(in(j));
     dft_of_large_prime<N>(x, y);
 #pragma GCC unroll 1
-    for (int k = 0; k < N; ++k) {
-      V result = y[k];
-      asm("" : "+x"(result.v));  // else a call that copies the whole, which takes longer
-      out(k, result);
-    }
+    for (int k = 0; k < N; ++k) out(k, moved(y[k]));
   }
 }
 

@@ -26,7 +26,7 @@ inline constexpr MatrixSize single_matrices[] = {{4, 5},   {4, 9},  {6, 5},  {4,
                                                  {4, 23},  {5, 19}, {6, 19}, {7, 19}, {7, 23},
                                                  {8, 17},  {8, 19}, {8, 23}, {9, 17}, {9, 19},
                                                  {10, 17}, {10, 19}},
-                            double_matrices[] = {{2, 10}, {6, 6}, {5, 6}, {2, 17}, {2, 19}};
+                            double_matrices[] = {{2, 10}, {6, 6}, {5, 6}, {2, 19}};
 
 // Where column `begin` of the matrix stands in a line: its rows are `columns` elements apart.
 template <class T, int rows, int columns>
