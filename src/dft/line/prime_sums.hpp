@@ -43,7 +43,7 @@ struct PrimeSums {
     return ok;
   }
 
-  int vectors() const { return (n + L - 1) / L; }
+  int vectors() const { return static_cast<unsigned>(n + L - 1) / L; }
   int width() const { return vectors() * L; }
   int first_of(int v) const { return std::min(v * L, n - L); }  // the last two may overlap
   // Of a lane's frequency among those of a vector, as store_pair wants it.

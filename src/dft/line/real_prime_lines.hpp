@@ -65,14 +65,15 @@ class RealPrimeLines {
       if (l < lines) spectra[l * pitch_] = {total[l], 0};
   }
   template <int lines>
-  [[gnu::noinline, gnu::flatten]] void transform(const R* in, const R* sums, C* out) const {
-    sums_.template add_up<lines>(in, {sums, sums + side_, 2 * side_}, [=, this](int v, auto x) {
+  [[gnu::flatten]] void transform(const R* in, const R* sums, C* out) const {
+    const auto write = [=, this](int v, auto x) {
       C* const to = out + 1 + sums_.first_of(v);
       EACH(i, lines) store_pair(to + i * pitch_, Parts<W>{x.of[i], x.of[lines + i]});
-    });
+    };
+    sums_.template add_up<lines>(in, {sums, sums + side_, 2 * side_}, write);
   }
   template <int lines>
-  [[gnu::noinline, gnu::flatten]] void transform(const C* in, R* out) const {
+  [[gnu::flatten]] void transform(const C* in, R* out) const {
     const R none[lines] = {};
     const auto write = [=, this](int v, auto x) {
       W low[lines], high[lines];
