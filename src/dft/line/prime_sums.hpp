@@ -79,9 +79,9 @@ struct PrimeSums {
     const R *root = roots + begin * L, *a = pairs.sums, *b = pairs.differences;
     const int64_t row = width(), step = pairs.step, end = n * step, line_step = pairs.line_step;
     if constexpr (2 * count * lines <= most_sums) {
-      for (int64_t i = 0; i < end; i += step) {
-        add(root, a + i, line_step, cosines), root += row;
-        add(root, b + i, line_step, sines), root += row;
+      for (int i = 0; i < n; ++i) {
+        add(root, a + i * step, line_step, cosines), root += row;
+        add(root, b + i * step, line_step, sines), root += row;
       }
     } else {
       const R* next = root + row;

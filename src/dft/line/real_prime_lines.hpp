@@ -31,12 +31,12 @@ class RealPrimeLines {
   size_t work_bytes() const { return whole_lines(half_ * 2 * side_ * sizeof(R)); }
 
   // Element j of line r is in[j * q + r].
-  void forward(const R* in, C* spectra, R* work) const {
+  [[gnu::flatten]] void forward(const R* in, C* spectra, R* work) const {
     for (int64_t r = 0; r < q_; r += L) fold(in + r, q_ - r, spectra + r * pitch_, work + r);
     each_block(
         [&](auto lines, int64_t r) { transform<lines>(in + r, work + r, spectra + r * pitch_); });
   }
-  void backward(const C* spectra, R* out) const {
+  [[gnu::flatten]] void backward(const C* spectra, R* out) const {
     each_block([&](auto lines, int64_t r) { transform<lines>(spectra + r * pitch_, out + r); });
     for (int64_t r = 0; r < q_; ++r) out[r] = first_element(spectra + r * pitch_);
   }
@@ -65,7 +65,7 @@ class RealPrimeLines {
       if (l < lines) spectra[l * pitch_] = {total[l], 0};
   }
   template <int lines>
-  [[gnu::flatten]] void transform(const R* in, const R* sums, C* out) const {
+  void transform(const R* in, const R* sums, C* out) const {
     const auto write = [=, this](int v, auto x) {
       C* const to = out + 1 + sums_.first_of(v);
       EACH(i, lines) store_pair(to + i * pitch_, Parts<W>{x.of[i], x.of[lines + i]});
@@ -73,7 +73,7 @@ class RealPrimeLines {
     sums_.template add_up<lines>(in, {sums, sums + side_, 2 * side_}, write);
   }
   template <int lines>
-  [[gnu::flatten]] void transform(const C* in, R* out) const {
+  void transform(const C* in, R* out) const {
     const R none[lines] = {};
     const auto write = [=, this](int v, auto x) {
       W low[lines], high[lines];
