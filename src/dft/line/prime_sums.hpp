@@ -77,16 +77,21 @@ struct PrimeSums {
     EACH(v, count)
       EACH(l, lines) cosines[v][l] = splat<V>(first[l]);
     const R *root = roots + begin * L, *a = pairs.sums, *b = pairs.differences;
-    const int64_t row = width(), step = pairs.step, end = n * step, line_step = pairs.line_step;
+    const int64_t row = width(), step = pairs.step, line_step = pairs.line_step;
     if constexpr (2 * count * lines <= most_sums) {
-      for (int i = 0; i < n; ++i) {
+      const auto add_pair = [&](int i) {
         add(root, a + i * step, line_step, cosines), root += row;
         add(root, b + i * step, line_step, sines), root += row;
+      };
+      if (__builtin_constant_p(n)) {  // then without a loop
+        EACH(i, n) add_pair(i);
+      } else {
+        for (int i = 0; i < n; ++i) add_pair(i);
       }
     } else {
       const R* next = root + row;
-      for (int64_t i = 0; i < end; i += step, root += 2 * row) add(root, a + i, line_step, cosines);
-      for (int64_t i = 0; i < end; i += step, next += 2 * row) add(next, b + i, line_step, sines);
+      for (int i = 0; i < n; ++i, root += 2 * row) add(root, a + i * step, line_step, cosines);
+      for (int i = 0; i < n; ++i, next += 2 * row) add(next, b + i * step, line_step, sines);
     }
     EACH(v, count) {
       Sums<lines> sums;
