@@ -78,8 +78,10 @@ class RealPrimeLines {
     const auto write = [=, this](int v, auto x) {
       W low[lines], high[lines];
       EACH(i, lines) {
-        const W first = splat<W>(in[i * pitch_].re), a = x.of[i], b = x.of[lines + i];
-        low[i] = fma(splat<W>(R{2}), a - b, first), high[i] = fma(splat<W>(R{2}), a + b, first);
+        const W first = splat<W>(in[i * pitch_].re);
+        const W a = x.of[i] - x.of[lines + i], b = x.of[i] + x.of[lines + i];
+        low[i] = a + a + first,
+        high[i] = b + b + first;  // a constant would cost a sum its register
       }
       const int64_t at = (1 + sums_.first_of(v)) * q_;
       scatter(low, out + at, q_), scatter(high, out + q_ * m_ - at, -q_);
