@@ -3,7 +3,7 @@
 // One line of an odd number of reals, n = p * m. Every p-th element belongs to one of p lines; two
 // neighbours of them travel as the parts of a complex line, the last one with zeros.
 
-#include "dft/line/complex_lanes.hpp"
+#include "dft/line/half_spectrum.hpp"
 #include "dft/line/roots.hpp"
 #include "dft/line/stage.hpp"
 
@@ -13,7 +13,6 @@ template <class C>
 class OddLine {
   using R = Real<C>;
   using V = Vec<C>;
-  static constexpr int L = V::lanes;
   static constexpr int64_t shortest = sizeof(C) == 16 ? 160 : 270;  // that gains
 
  public:
@@ -76,28 +75,18 @@ class OddLine {
               : work(Constant<9>{});
   }
 
-  // visit(k) for L frequencies from k on: all from 1 to half_, some twice.
-  template <class Visit>
-  void each_vector(const Visit& visit) const {
-    for (int64_t k = 1; k <= half_; k += L) visit(std::min(k, half_ - L + 1));
-  }
   V turn(int r, int64_t k) const { return load<V>(turns_ + r * (half_ + 1) + k); }
-  // Frequencies -k, -k - 1, ... of something real, which has its frequency 0 at `end`.
-  static V load_mirrored(const C* end, int64_t k) {
-    return conj(reversed(load<V>(end - k - L + 1)));
-  }
-  static void store_mirrored(C* end, int64_t k, V x) { store(end - k - L + 1, reversed(conj(x))); }
 
   // The parts of a complex line z have the frequencies (z[k] + conj(z[m - k])) / 2 and
-  // (z[k] - conj(z[m - k])) / 2i. What all lines have at k, turned, gives the frequencies k + q *
-  // m.
+  // (z[k] - conj(z[m - k])) / 2i. What all lines have at k, turned, gives the frequencies
+  // k + q * m.
   template <int p>
   [[gnu::flatten]] void merge(const C* z, C* out) const {
-    each_vector([&](int64_t k) {
+    each_vector<V>(half_, [&](int64_t k) {
       V x[p + 1];
       EACH(s, p / 2 + 1) {
         const C* const line = z + s * pitch();
-        const V a = load<V>(line + k), b = load_mirrored(line + m_, k);
+        const V a = load<V>(line + k), b = load_mirrored<V>(line + m_, k);
         x[2 * s] = mul(turn(2 * s, k), a + b);
         if (2 * s + 1 < p) x[2 * s + 1] = mul(turn(2 * s + 1, k), a - b);
       }
@@ -119,11 +108,11 @@ class OddLine {
   // And back, to half of the lines' frequencies.
   template <int p>
   [[gnu::flatten]] void part(const C* in, C* z) const {
-    each_vector([&](int64_t k) {
+    each_vector<V>(half_, [&](int64_t k) {
       V x[p + 1] = {};
       const auto element = [&](int q) {
         const int64_t at = k + q * m_;
-        return 2 * q < p ? load<V>(in + at) : load_mirrored(in + p * m_, at);
+        return 2 * q < p ? load<V>(in + at) : load_mirrored<V>(in + p * m_, at);
       };
       dft<p, V>(element, [&](int r0, V y) {
         const int r = place<Dir::backward, p>(r0);

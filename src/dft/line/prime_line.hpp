@@ -44,13 +44,11 @@ struct PairsByPowers {
   }
   template <End end, class V, class T>
   void put(T* x, int i, V value) const {
-    if constexpr (sizeof(T) == 16) {
-      store(x + at<end>(i), half_of<0>(value)), store(x + at<end>(i + 1), half_of<1>(value));
-    } else {  // a ComplexFloat moves as one number
-      const auto words =
-          __builtin_bit_cast(Vec<std::conditional_t<sizeof(T) == 4, float, double>>, value);
-      EACH(l, V::lanes) store(x + at<end>(i + l), words[l]);
-    }
+    const auto to = [=, this](int l) { return x + at<end>(i + l); };
+    if constexpr (Complex<T>)
+      scatter(value, to);
+    else
+      EACH(l, V::lanes) store(to(l), value[l]);
   }
 };
 

@@ -80,8 +80,7 @@ class RealPrimeLines {
       EACH(i, lines) {
         const W first = splat<W>(in[i * pitch_].re);
         const W a = x.of[i] - x.of[lines + i], b = x.of[i] + x.of[lines + i];
-        low[i] = a + a + first,
-        high[i] = b + b + first;  // a constant would cost a sum its register
+        low[i] = a + a + first, high[i] = b + b + first;  // factors of 2 would need a register
       }
       const int64_t at = (1 + sums_.first_of(v)) * q_;
       scatter(low, out + at, q_), scatter(high, out + q_ * m_ - at, -q_);

@@ -3,7 +3,7 @@
 // One line of q * m reals with an odd q and a large prime m: every q-th element belongs to one of q
 // lines, and what these have at a frequency is transformed once more.
 
-#include "dft/line/complex_lanes.hpp"
+#include "dft/line/half_spectrum.hpp"
 #include "dft/line/real_prime_lines.hpp"
 #include "dft/line/short_line.hpp"
 #include "dft/line/stage.hpp"
@@ -64,24 +64,11 @@ class RealSplitLine {
     (look_at(Constant<factors>{}), ...);
   }
 
-  // visit(k) for whole vectors of frequencies from k on: all from 1 to half_, some twice.
-  template <class Visit>
-  void each_vector(const Visit& visit) const {
-    for (int64_t k = 1; k <= half_; k += V::lanes) visit(std::min(k, half_ - V::lanes + 1));
-  }
-  // Frequencies -k, -k - 1, ... of something real, which has its frequency 0 at `end`.
-  static V load_mirrored(const C* end, int64_t k) {
-    return conj(reversed(load<V>(end - k - V::lanes + 1)));
-  }
-  static void store_mirrored(C* end, int64_t k, V x) {
-    store(end - k - V::lanes + 1, reversed(conj(x)));
-  }
-
   // What all lines have at k, turned, gives the frequencies k + j * m.
   template <int q>
   [[gnu::flatten]] void merge(const C* spectra, C* out) const {
     const int64_t m = m_, pitch = lines_.pitch(), step = half_ + 1;
-    each_vector([=, turns = turns_](int64_t k) {
+    each_vector<V>(half_, [=, turns = turns_](int64_t k) {
       const auto turned = [=](int r) {
         const V x = load<V>(spectra + r * pitch + k);
         return r ? mul(load<V>(turns + r * step + k), x) : x;
@@ -100,10 +87,10 @@ class RealSplitLine {
   template <int q>
   [[gnu::flatten]] void part(const C* in, C* spectra) const {
     const int64_t m = m_, pitch = lines_.pitch(), step = half_ + 1;
-    each_vector([=, turns = turns_](int64_t k) {
+    each_vector<V>(half_, [=, turns = turns_](int64_t k) {
       const auto element = [=](int j) {
         const int64_t at = k + j * m;
-        return 2 * j < q ? load<V>(in + at) : load_mirrored(in + q * m, at);
+        return 2 * j < q ? load<V>(in + at) : load_mirrored<V>(in + q * m, at);
       };
       dft<q, V>(element, [=](int r0, V x) {
         const int r = place<Dir::backward, q>(r0);
