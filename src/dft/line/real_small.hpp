@@ -23,9 +23,9 @@ void real_sums_of_odd(const Y& y, V* P, V* Q) {
     sum[j] = a + b, difference[j] = a - b;
     P[0] += sum[j];
   }
-  repeat<H * H>([&](auto i) {
-    constexpr int k = i / H + 1, j = i % H + 1;
-    constexpr long double c = cosine(j * k, N), s = sine(j * k, N);
+  repeat<H * H>([&](int i) {
+    const int k = i / H + 1, j = i % H + 1;
+    const long double c = circle<N>.cosine[j * k % N], s = circle<N>.sine[j * k % N];
     P[k] = add(j == 1 ? first : P[k], c, sum[j]);
     Q[k] = j == 1 ? multiply_parts(splat_parts<V>(s), difference[1]) : add(Q[k], s, difference[j]);
   });
@@ -48,7 +48,7 @@ template <int N, class V, class Y>
 void real_sums_of_product(const Y& y, V* P, V* Q) {
   constexpr int A = odd_factor(N), B = N / A, HA = A / 2, HB = B / 2;
   V p[HA + 1][B], q[HA + 1][B];
-  repeat<B>([&](auto b) {
+  repeat<B>([&](int b) {
     V pa[HA + 1], qa[HA + 1];
     real_sums<A>([&](int a) { return y((a * B + b * A) % N); }, pa, qa);
 #pragma GCC unroll 16
@@ -60,10 +60,13 @@ void real_sums_of_product(const Y& y, V* P, V* Q) {
     while (k % B != (b + B) % B) k += A;
     return k;
   };
+  const auto sum_up = [](const V* x, V* P, V* Q) {
+    real_sums<B>([=](int b) { return x[b]; }, P, Q);
+  };
   repeat<HA + 1>([&](auto a) {
     V pp[HB + 1], pq[HB + 1], qp[HB + 1], qq[HB + 1];
-    real_sums<B>([&](int b) { return p[a][b]; }, pp, pq);
-    if constexpr (a > 0) real_sums<B>([&](int b) { return q[a][b]; }, qp, qq);
+    sum_up(p[a], pp, pq);
+    if constexpr (a > 0) sum_up(q[a], qp, qq);
     repeat<HB + 1>([&](auto b) {
       constexpr bool single = b == 0 || 2 * b == B;
       constexpr int k = frequency(a, b), l = frequency(a, -b);

@@ -23,7 +23,20 @@ constexpr long double cosine(int64_t k, int64_t n) {
 }
 constexpr long double sine(int64_t k, int64_t n) { return cosine(4 * k - n, 4 * n); }
 
-// f(0), ..., f(n - 1) with constants for arguments.
+// The same for all k, for functions that learn k when they are in line.
+template <int n>
+struct Circle {
+  long double cosine[n], sine[n];
+};
+template <int n>
+constexpr Circle<n> circle = [] {
+  Circle<n> x{};
+  for (int k = 0; k < n; ++k) x.cosine[k] = cosine(k, n), x.sine[k] = sine(k, n);
+  return x;
+}();
+
+// f(0), ..., f(n - 1) with constants for arguments. An f of int is one function, put in line n
+// times. An f of auto is n functions with all that they instantiate, which takes the compiler long.
 template <int n, class F>
 void repeat(const F& f) {
   [&]<int... i>(std::integer_sequence<int, i...>) { (f(Constant<i>{}), ...); }
@@ -120,12 +133,12 @@ void dft_of_prime(const In& in, const Out& out) {
     total += sum[j];
   }
   out(0, total);
-  repeat<H>([&](auto k0) {
-    constexpr int k = k0 + 1;
+  repeat<H>([&](int k0) {
+    const int k = k0 + 1;
     V p = first, q{};
-    repeat<H>([&](auto j0) {
-      constexpr int j = j0 + 1;
-      constexpr long double c = cosine(j * k, N), s = sine(j * k, N);
+    repeat<H>([&](int j0) {
+      const int j = j0 + 1;
+      const long double c = circle<N>.cosine[j * k % N], s = circle<N>.sine[j * k % N];
       p = add(p, c, sum[j]);
       q = j == 1 ? multiply_parts(splat_parts<V>(s), difference[1]) : add(q, s, difference[j]);
     });
@@ -211,15 +224,14 @@ void dft_of_product(const In& in, const Out& out) {
   };
   constexpr int unit_a = unit(A, B), unit_b = unit(B, A);
   V y[N];
-  repeat<B>([&](auto b) {
+  repeat<B>([&](int b) {
     dft<A, V>([&](int a) { return in(coprime ? (a * B + b * A) % N : a * B + b); },
               [&](int a, V x) { y[a * B + b] = x; });
   });
   if constexpr (!coprime)
-    repeat<N>([&](auto i) {
-      constexpr int turns = i / B * (i % B);
-      constexpr long double c = cosine(turns, N), s = sine(turns, N);
-      if constexpr (turns != 0) y[i] = turned(c, -s, y[i]);
+    repeat<N>([&](int i) {
+      const int turns = i / B * (i % B);
+      if (turns) y[i] = turned(circle<N>.cosine[turns], -circle<N>.sine[turns], y[i]);
     });
   EACH(a, A)
     dft<B, V>([&](int b) { return y[a * B + b]; },

@@ -110,8 +110,8 @@ struct RealMatrix {
       }
       put_columns(x, mid + column * pitch);
     }
-    repeat<pitch / L>([&](auto group) {
-      constexpr int k = group * L;
+    repeat<pitch / L>([&](int group) {
+      const int k = group * L;
       dft<m.columns, V>([&](int i) { return load<V>(mid + i * pitch + k); },
                         [&](int i, V x) { put_elements<n>(out, k + i * m.rows, kept - k, x); });
     });
@@ -119,8 +119,8 @@ struct RealMatrix {
 
   [[gnu::flatten]] static void backward(const C* in, R* out, const R* factors) {
     alignas(32) C mid[m.columns * pitch];
-    repeat<pitch / L>([&](auto group) {
-      constexpr int k = group * L;
+    repeat<pitch / L>([&](int group) {
+      const int k = group * L;
       dft<m.columns, V>(
           [&](int i) { return get_elements<n, V>(in, k + i * m.rows); },
           [&](int i, V x) { store(mid + place<Dir::backward, m.columns>(i) * pitch + k, x); });
