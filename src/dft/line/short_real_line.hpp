@@ -12,17 +12,18 @@ class ShortRealLine {
   static constexpr int64_t longest = 512;
 
  public:
-  static bool serves(int64_t n) { return find(n).rows; }
+  static bool serves(int64_t n) { return find<R, C>(n).run; }
 
   Status make(const Roots<C>& roots, Memory& memory) {
-    n_ = roots.n, kernel_ = find(n_);
-    const int64_t columns = n_ / kernel_.rows, lanes = kernel_.lanes;
+    n_ = roots.n, forward_ = find<R, C>(n_), backward_ = find<C, R>(n_);
+    const auto [rows, lanes, run] = forward_;
+    const int64_t columns = n_ / rows;
     const int64_t groups = (columns + lanes - 1) / lanes;
-    R* next = memory.take<R>(groups * (kernel_.rows / 2) * 2 * lanes);
+    R* next = memory.take<R>(groups * (rows / 2) * 2 * lanes);
     if (!next) return no_memory;
     factors_ = next;
     for (int64_t g = 0; g < groups; ++g)
-      for (int64_t k = 1; k <= kernel_.rows / 2; ++k, next += 2 * lanes)
+      for (int64_t k = 1; k <= rows / 2; ++k, next += 2 * lanes)
         for (int64_t l = 0; l < lanes; ++l) {
           const C root = roots((std::min(g * lanes, columns - lanes) + l) * k);
           next[l] = root.re, next[lanes + l] = root.im;
@@ -31,11 +32,11 @@ class ShortRealLine {
   }
 
   void run(Dir, const R* in, C* out, R scale) const {
-    kernel_.forward(in, out, factors_);
+    forward_.run(in, out, factors_);
     if (scale != 1) multiply(n_ / 2 + 1, out, 1, scale);
   }
   void run(Dir, const C* in, R* out, R scale) const {
-    kernel_.backward(in, out, factors_);
+    backward_.run(in, out, factors_);
     if (scale != 1) multiply(n_, out, 1, scale);
   }
 
@@ -65,16 +66,18 @@ class ShortRealLine {
     for (; j < n; ++j) to[j] = from[j * step];
   }
 
+  template <class In, class Out>
   struct Kernel {
     int64_t rows, lanes;  // of the matrix, and how many of its columns are taken at once
-    void (*forward)(const R* in, C* out, const R* factors);
-    void (*backward)(const C* in, R* out, const R* factors);
+    void (*run)(const In* in, Out* out, const R* factors);
   };
-  static Kernel find(int64_t n);
+  template <class In, class Out>
+  static Kernel<In, Out> find(int64_t n);
   friend struct ShortRealLines;
 
   int64_t n_;
-  Kernel kernel_;
+  Kernel<R, C> forward_;
+  Kernel<C, R> backward_;
   const R* factors_;
 };
 

@@ -2,7 +2,8 @@
 
 // Short lines as matrices: transforms down the columns, whose results are multiplied by roots and
 // become rows of a second matrix, then down the columns of that one. Where a register does not
-// divide the number of columns, the last ones overlap those before.
+// divide the number of columns, the last ones overlap those before. Each direction and precision
+// has a file of its own, as they take the compiler long.
 
 #include "dft/line/short_line.hpp"
 #include "simd/columns.hpp"
@@ -98,24 +99,21 @@ template <template <class, int, int> class Access, class V, MatrixSize m, Dir di
 }
 
 struct ShortLines {
-  template <class C, MatrixSize m>
+  template <class C, MatrixSize m, Dir dir>
   static typename ShortLine<C>::Kernel kernel() {
     constexpr int lanes = std::min(m.rows, m.columns) < Vec<C>::lanes ? 2 : Vec<C>::lanes;
     using V = Vec<C, lanes>;
-    return {
-        m.rows,
-        lanes,
-        {whole<DenseColumns, V, m, Dir::forward>, whole<DenseColumns, V, m, Dir::backward>},
-        {whole<SteppingColumns, V, m, Dir::forward>, whole<SteppingColumns, V, m, Dir::backward>}};
+    return {m.rows, lanes, whole<DenseColumns, V, m, dir>, whole<SteppingColumns, V, m, dir>};
   }
 };
 
 template <class C>
+template <Dir dir>
 auto ShortLine<C>::find(int64_t n) -> Kernel {
   Kernel found{};
   const auto look_at = [&](auto matrix) {
     constexpr MatrixSize m = matrix;
-    if (m.rows * m.columns == n) found = ShortLines::kernel<C, m>();
+    if (m.rows * m.columns == n) found = ShortLines::kernel<C, m, dir>();
   };
   repeat<std::size(matrices)>([&](auto i) { look_at(Constant<matrices[i]>{}); });
   if constexpr (sizeof(C) == 8)

@@ -2,7 +2,8 @@
 
 // Short lines of reals as matrices: the columns are reals, of whose spectra one half is enough.
 // Multiplied by roots, these are rows of a second matrix, whose columns are complex lines. The way
-// back is the same turned round.
+// back is the same turned round. Each direction and precision has a file of its own, as they take
+// the compiler long.
 
 #include "dft/line/complex_lanes.hpp"
 #include "dft/line/real_small.hpp"
@@ -95,7 +96,7 @@ struct RealMatrix {
     });
   }
 
-  [[gnu::flatten]] static void forward(const R* in, C* out, const R* factors) {
+  [[gnu::flatten]] static void run(const R* in, C* out, const R* factors) {
     alignas(32) C mid[m.columns * pitch];
     for (int j = 0; j < m.columns; j += W::lanes) {
       const int column = std::min(j, m.columns - W::lanes);
@@ -117,7 +118,7 @@ struct RealMatrix {
     });
   }
 
-  [[gnu::flatten]] static void backward(const C* in, R* out, const R* factors) {
+  [[gnu::flatten]] static void run(const C* in, R* out, const R* factors) {
     alignas(32) C mid[m.columns * pitch];
     repeat<pitch / L>([&](int group) {
       const int k = group * L;
@@ -165,38 +166,37 @@ inline constexpr MatrixSize other_real_matrices[2][9] = {
 inline constexpr int side_by_side_primes[] = {11, 13, 17, 19, 23, 29, 31};
 
 struct ShortRealLines {
-  template <class C, MatrixSize m>
-  static typename ShortRealLine<C>::Kernel kernel() {
+  template <class C, MatrixSize m, class Kernel>
+  static void set(Kernel& kernel) {
     using V = Vec<C>;
     constexpr int lanes = m.columns < 2 * V::lanes ? V::lanes : 2 * V::lanes;
-    using Whole = RealMatrix<V, Vec<Real<C>, lanes>, m>;
-    return {m.rows, lanes, Whole::forward, Whole::backward};
+    kernel = {m.rows, lanes, RealMatrix<V, Vec<Real<C>, lanes>, m>::run};
   }
-  template <class C, int prime, bool is_twice>
-  static typename ShortRealLine<C>::Kernel kernel() {
-    const auto run = [](auto* in, auto* out, const Real<C>*) {
-      if constexpr (is_twice)
-        two_side_by_side<prime>(in, out);
-      else
-        side_by_side<prime>(in, out);
-    };
-    return {1, 1, run, run};
+  template <class C, int prime, bool is_twice, class Kernel>
+  static void set(Kernel& kernel) {
+    kernel = {1, 1, [](auto* in, auto* out, const Real<C>*) {
+                if constexpr (is_twice)
+                  two_side_by_side<prime>(in, out);
+                else
+                  side_by_side<prime>(in, out);
+              }};
   }
 };
 
 template <class C>
-auto ShortRealLine<C>::find(int64_t n) -> Kernel {
-  Kernel found{};
+template <class In, class Out>
+auto ShortRealLine<C>::find(int64_t n) -> Kernel<In, Out> {
+  Kernel<In, Out> found{};
   const auto look_at = [&](auto matrix) {
     constexpr MatrixSize m = matrix;
     if constexpr (m.rows > 0)
-      if (m.rows * m.columns == n) found = ShortRealLines::kernel<C, m>();
+      if (m.rows * m.columns == n) ShortRealLines::set<C, m>(found);
   };
   repeat<std::size(side_by_side_primes)>([&](auto i) {
     constexpr int prime = side_by_side_primes[i];
     if constexpr (prime > 16)  // or Tiny has it
-      if (n == prime) found = ShortRealLines::kernel<C, prime, false>();
-    if (n == 2 * prime) found = ShortRealLines::kernel<C, prime, true>();
+      if (n == prime) ShortRealLines::set<C, prime, false>(found);
+    if (n == 2 * prime) ShortRealLines::set<C, prime, true>(found);
   });
   repeat<std::size(real_matrices)>([&](auto i) { look_at(Constant<real_matrices[i]>{}); });
   repeat<std::size(other_real_matrices[0])>(

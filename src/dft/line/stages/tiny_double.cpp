@@ -2,6 +2,4 @@
 
 namespace qel::dft {
 template Tiny<ComplexDouble, ComplexDouble> find_tiny(Dir, int64_t);
-template Tiny<double, ComplexDouble> find_tiny(Dir, int64_t);
-template Tiny<ComplexDouble, double> find_tiny(Dir, int64_t);
 }  // namespace qel::dft

@@ -2,6 +2,4 @@
 
 namespace qel::dft {
 template Tiny<ComplexFloat, ComplexFloat> find_tiny(Dir, int64_t);
-template Tiny<float, ComplexFloat> find_tiny(Dir, int64_t);
-template Tiny<ComplexFloat, float> find_tiny(Dir, int64_t);
 }  // namespace qel::dft

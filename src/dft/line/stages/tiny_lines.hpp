@@ -1,6 +1,7 @@
 #pragma once
 
-// The kernels behind Tiny. Each precision has a file of its own, as they take the compiler long.
+// The kernels behind Tiny. Each precision has a file for complex lines and one for real ones, as
+// they take the compiler long.
 
 #include "dft/line/real_small.hpp"
 #include "dft/line/stage.hpp"

@@ -1,5 +1,5 @@
 #include "dft/line/stages/short_lines.hpp"
 
 namespace qel::dft {
-template class ShortLine<ComplexDouble>;
+template auto ShortLine<ComplexDouble>::find<Dir::backward>(int64_t) -> Kernel;
 }  // namespace qel::dft

@@ -1,0 +1,5 @@
+#include "dft/line/stages/short_lines.hpp"
+
+namespace qel::dft {
+template auto ShortLine<ComplexFloat>::find<Dir::forward>(int64_t) -> Kernel;
+}  // namespace qel::dft

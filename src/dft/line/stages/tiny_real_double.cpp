@@ -1,0 +1,6 @@
+#include "dft/line/stages/tiny_lines.hpp"
+
+namespace qel::dft {
+template Tiny<double, ComplexDouble> find_tiny(Dir, int64_t);
+template Tiny<ComplexDouble, double> find_tiny(Dir, int64_t);
+}  // namespace qel::dft

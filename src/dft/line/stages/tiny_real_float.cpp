@@ -1,0 +1,6 @@
+#include "dft/line/stages/tiny_lines.hpp"
+
+namespace qel::dft {
+template Tiny<float, ComplexFloat> find_tiny(Dir, int64_t);
+template Tiny<ComplexFloat, float> find_tiny(Dir, int64_t);
+}  // namespace qel::dft
