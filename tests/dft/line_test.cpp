@@ -214,8 +214,8 @@ void expect_equal_bits(int64_t n) {
 
 TYPED_TEST(Lines, HaveTheSameBitsEverywhere) {
   for (const int64_t n :
-       {1,   2,   7,   8,   13,  15,  16,  17,  30,  34,  47,   51,   64,   97,
-        105, 106, 168, 234, 351, 375, 391, 509, 512, 692, 1024, 1009, 8192, 32768}) {
+       {1,   2,   7,   8,   13,  15,  16,  17,  30,  34,   47,   51,   64,   97,   105,
+        106, 168, 234, 351, 375, 391, 509, 512, 692, 1024, 1009, 2048, 8192, 32768}) {
     expect_equal_bits<TypeParam, forward>(n);
     expect_equal_bits<TypeParam, backward>(n);
     expect_equal_bits<TypeParam, real_forward>(n);

@@ -143,6 +143,12 @@ class Columns {
     }
   }
 
+  // One vector of lines, whose rows follow each other where the block would be.
+  void run_in_work(Dir dir, Real<C> scale, C* work) const {
+    transform(dir, 1, work, L, work, L, work);
+    if (scale != 1) copy_rows(n, 1, work, L, work, L, scale);
+  }
+
   // Result k of column c, times its factor, becomes element k of a row: out[c * os + k]. The
   // factors of a vector of columns stand together, for each k.
   void run_crossed(Dir dir, int64_t vectors, const C* in, int64_t is, C* out, int64_t os,

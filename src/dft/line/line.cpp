@@ -11,15 +11,14 @@ constexpr int64_t longest_single_column = 40;
 // Beyond, there is no memory, and lengths that are computed from it would not fit.
 constexpr int64_t longest = int64_t{1} << 44;
 
-// Lines that do not fill a vector, beside zeros. The work memory begins with the block of `run`,
-// which leaves it alone when rows are as short as here.
+// Lines that do not fill a vector, beside zeros.
 template <class C>
 void few_columns(const Columns<C>& columns, Dir dir, int64_t lines, const C* in, int64_t is, C* out,
                  int64_t os, Real<C> scale, C* work) {
   using V = Vec<C>;
   for (int64_t j = 0; j < columns.n; ++j)
     store(work + j * V::lanes, load_partial<V>(in + j * is, lines));
-  columns.run(dir, 1, work, V::lanes, work, V::lanes, scale, work);
+  columns.run_in_work(dir, scale, work);
   for (int64_t k = 0; k < columns.n; ++k)
     store_partial(out + k * os, load<V>(work + k * V::lanes), lines);
 }
