@@ -278,6 +278,9 @@ class Solution {
         solve(system_, {load<Vec<T>>(modes), load<Vec<T>>(modes + V::lines / 2)}, constant, f,
               work);
       }
+      // At known values, transforms have left last digits of the lines beside them. No system makes
+      // them smaller, and the way back would return them.
+      std::fill(line, f, V{}), std::fill(f + system_.n, line + solved_.count, V{});
       if (joins) f[solved_.n] = f[0];
     });
   }

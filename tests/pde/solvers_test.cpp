@@ -297,6 +297,19 @@ TEST(Poisson, SinglePrecisionKeepsItsDigits) {
     EXPECT_LT(error<float>(sides, {1024, 1024}, 1), 1e-4) << sides;
 }
 
+// Lines of known values travel beside the others, and must leave nothing in them.
+TEST(Poisson, SinglePrecisionBearsVeryDifferentSteps) {
+  Job<float> job{"DDDD", {8567, 4}, 0};
+  job.init();
+  job.fill();
+  job.f.fill([](auto) { return 0; });
+  for (int s = 0; s < 4; ++s)
+    job.each([&](int64_t i, const Point& x) { job.given[s][i] = x[0]; }, s);
+  EXPECT_EQ(job.commit(), 0);
+  EXPECT_EQ(job.solve(), 0);
+  job.each([&](int64_t i, const Point& x) { ASSERT_NEAR(job.f[i], x[0], 1e-3); });
+}
+
 // However fine the grid is, q alone decides whether an answer is right up to a constant only.
 TEST(Poisson, ASmallQOnAFineGridIsNoZero) {
   for (const char* const sides : {"NNNN", "PPPP"})
