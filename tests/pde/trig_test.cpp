@@ -204,6 +204,7 @@ TEST(TransformCalls, AnswerBadInputByStatusAndBlockTheNextCall) {
       {"no interval", [](Quiet& q) { q.params.n = 1; }, -100},
       {"type 6", [](Quiet& q) { q.params.type = 6; }, -100},
       {"type -1", [](Quiet& q) { q.params.type = -1; }, -100},
+      {"no memory is as long", [](Quiet& q) { q.params.n = 1L << 61, q.params.type = 4; }, -1000},
       {"failed before", [](Quiet& q) { q.params.status = -100; }, -10000},
       {"an end that is not 0", [](Quiet& q) { q.f[4] = 1; }, 1},
       {"a negative tolerance", [](Quiet& q) { q.reals[0] = -1; }, 10},

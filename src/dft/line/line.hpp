@@ -30,7 +30,7 @@ class Memory {
   void* take(size_t bytes);  // aligned to 64, null when refused
   template <class T>
   T* take(int64_t n) {
-    return static_cast<T*>(take(n * sizeof(T)));
+    return size_t(n) > PTRDIFF_MAX / sizeof(T) ? nullptr : static_cast<T*>(take(n * sizeof(T)));
   }
   size_t taken() const { return taken_; }  // what an arena needs for these blocks
 
