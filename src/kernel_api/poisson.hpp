@@ -13,7 +13,8 @@
 // On a sphere f has np + 1 longitudes, from ap to bp, the fastest, and nt + 1 angles from the north
 // pole, from at to bt, in radians. The routines with sph_np solve a part of each circle, with u = 0
 // at its ends; those with sph_p whole circles, of which np has to be even. u is 0 at the first and
-// last angle, too, but for whole circles from pole to pole.
+// last angle, too, but for whole circles from pole to pole. Before another commit, reals[3] has to
+// be q again, and with whole circles reals[0] and reals[1] the lengths bp - ap and bt - at.
 //
 // The status is 0, or 1 for a warning: q < 0 at a commit, or a solution that is right up to a
 // constant, of which the mean is 0. Below 0 it is an error, and a message tells which.
