@@ -237,7 +237,8 @@ struct BandTriangular {
   [[gnu::noinline, gnu::flatten]] void solve_pairs(int64_t step, int64_t end) const {
     using Sums = ColumnSums<T>;
     constexpr int next = upper ? 1 : -1;
-    const int64_t ahead = next * fetch_distance<T>(n, a.ld);
+    // Between columns that lie far apart there would be much to fetch for nothing.
+    const int64_t ahead = a.ld < 2 * (k + 1) ? next * fetch_distance<T>(n, a.ld) : 0;
     for (; step < end; step += 2) {
       const int64_t j = upper ? step : n - 1 - step, far = j - next * k,
                     from = upper ? far + 1 : j + 1, to = from + k - 1;
