@@ -1,7 +1,8 @@
 #pragma once
 
 // Matrix-vector products whose sums are kept in a precision of the caller's choice. The forms with
-// a 2 take x as the sum of two vectors.
+// a 2 take x as the sum of two vectors. All but gemv may read y even where beta is 0: it has to be
+// set.
 
 #include "kernel_api/function.hpp"
 
