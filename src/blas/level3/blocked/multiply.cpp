@@ -138,7 +138,10 @@ void multiply(int64_t m, int64_t n, const Steps& k, const T* a, const T* b, bool
   const int64_t last = count_last_rows<T>(m, n, k.count), whole = m - last;
   if (last > 0)
     multiply_last_rows(last, n, k, a + whole * k.depth, b, accumulate, strict, c + whole, ldc);
-  multiply_panels(whole, n, k, a, b, accumulate, strict, c, ldc);
+  const int64_t some = whole > tile_rows<T> ? columns_at_once<T>(n, k.count, ldc) : n;
+  for (int64_t j = 0; j < n; j += some)
+    multiply_panels(whole, std::min(some, n - j), k, a, b + j * k.depth, accumulate, strict,
+                    c + j * ldc, ldc);
 }
 
 #define MULTIPLY(p, T)                                                                       \

@@ -12,6 +12,12 @@ template <class T>
 void multiply_into_triangle(bool upper, bool hermitian, int64_t m, int64_t n, int64_t k, const T* a,
                             const T* b, T beta, bool strict, T* c, int64_t ldc, int64_t d) {
   constexpr int height = tile_rows<T>, width = tile_columns<T>;
+  if (const int64_t some = columns_at_once<T>(n, k, ldc); some < n) {
+    for (int64_t j = 0; j < n; j += some)
+      multiply_into_triangle(upper, hermitian, m, std::min(some, n - j), k, a, b + j * k, beta,
+                             strict, c + j * ldc, ldc, d - j);
+    return;
+  }
   const bool accumulate = !is_zero(beta), scaled_first = accumulate && !is_one(beta);
   const auto column = [n](int64_t j) { return std::clamp<int64_t>(j, 0, n); };
   for (int64_t i = 0; i < m; i += height) {

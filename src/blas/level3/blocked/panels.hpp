@@ -64,4 +64,11 @@ template <class T>
 void multiply(int64_t m, int64_t n, const Steps& k, const T* a, const T* b, bool accumulate,
               bool strict, T* c, int64_t ldc);
 
+// How many of n columns of C meet all rows before the next ones do. Products of little depth wait
+// for C, and columns a multiple of 4 KiB apart drive each other out of the cache: few at a time.
+template <class T>
+constexpr int64_t columns_at_once(int64_t n, int64_t depth, int64_t ldc) {
+  return depth < 24 && ldc * sizeof(T) % 4096 == 0 ? std::min<int64_t>(n, 8) : n;
+}
+
 }  // namespace qel

@@ -171,6 +171,18 @@ void multiply_block(const Block<T>& block, bool transposed, int64_t m, const T* 
   if (m <= 2 && block.n >= 32 * m - 16 && block.k >= 16)
     return m == 1 ? multiply_flat_block<1>(block, transposed, a, lda)
                   : multiply_flat_block<2>(block, transposed, a, lda);
+  // Short sums wait for C, whose columns may drive each other out of the cache: few at a time.
+  constexpr int64_t some = 6;
+  if (!transposed && m > highest<T> && block.n > 3 * some && block.k < 12 &&
+      block.ldc * sizeof(T) % 4096 == 0) {
+    Block<T> part = block;
+    for (int64_t j = 0; j < block.n; j += some) {
+      part.n = std::min(some, block.n - j);
+      part.b = block.b + j * block.column, part.c = block.c + j * block.ldc;
+      multiply_block(part, transposed, m, a, lda);
+    }
+    return;
+  }
   alignas(64) T panel[highest<T> * longest];
   // Columns on more pages than the processor has at hand are slow to read again and again.
   constexpr int64_t page = 4096;
