@@ -125,12 +125,13 @@ void solve(Order order, int64_t columns, const T* a, int64_t lda, const int64_t*
 #pragma GCC unroll 8
       for (int64_t i = n - 1; i >= 0; --i) exchange(i, x);
   };
-  // Several columns share registers if an array holds their rows.
+  // Several columns share registers if an array holds their rows. A few long ones are faster alone.
   using V = Vec<T>;
-  constexpr int64_t fixed = constant_size<Order>, most = fixed > 0 ? fixed : 256;
+  constexpr int64_t fixed = constant_size<Order>, most = fixed > 0 ? fixed : 1024;
   constexpr bool pays = fixed == 0 || fixed >= (Complex<T> ? 2 : 5);
+  const int64_t few = transposed || n <= 256 ? 1 : V::lanes / 2;
   if (pays && n <= most)
-    for (; columns > 1; columns -= V::lanes, b += V::lanes * ldb) {
+    for (; columns > few; columns -= V::lanes, b += V::lanes * ldb) {
       const int together = std::min<int64_t>(columns, V::lanes);
       V x[most];
       load_columns(int(n), b, ldb, together, x);

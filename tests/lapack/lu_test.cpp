@@ -136,7 +136,7 @@ TYPED_TEST(Lu, solves_and_inverts) {
 TYPED_TEST(Lu, columns_together_are_solved_as_alone) {
   using T = TypeParam;
   Random random;
-  for (int64_t n : {2, 4, 7, 8, 13, 29, 257}) {
+  for (int64_t n : {2, 4, 7, 8, 13, 29, 1025}) {
     Matrix<T> lu = sample<T>(n, n, random);
     Ints ipiv(n);
     int64_t info;
