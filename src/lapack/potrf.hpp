@@ -10,6 +10,7 @@
 
 #include "base/options.hpp"
 #include "lapack/common.hpp"
+#include "simd/parts.hpp"
 #include "simd/transpose.hpp"
 
 namespace qel::lapack {
@@ -148,9 +149,10 @@ class Cholesky {
             x[l / width][r].v[l % width] = reduced_last(n_ - last, p + r);
   }
 
-  // Rows of U are dot products of its columns, summed by lanes as far as these go.
+  // Rows of U are dot products of its columns, summed by lanes as far as these go. Complex ones
+  // have the parts of two registers of terms apart.
   int64_t reduce_by_dots(int64_t i, int64_t p, V (&x)[width]) const {
-    constexpr int groups = Complex<T> ? 2 : 1, step = groups * width;
+    constexpr int step = Vec<R>::lanes;
     const int64_t terms = p / step * step;
     if (terms == 0) return 0;
     const T* row[width];
@@ -158,25 +160,34 @@ class Cholesky {
     V total[width];
     EACH(s, width) {
       const T* const column = at(std::min(i + s, n_ - 1), 0);
-      V sum[groups][width] = {};
+      Vec<R> sum[step] = {};  // for each row, or for the parts of each
       for (int64_t k = 0; k < terms; k += step)
-        EACH(g, groups) {
-          const V y = load<V>(column + k + g * width);
+        if constexpr (Complex<T>) {
+          const auto pair = [k](const T* a) {
+            return split_pair(load<V>(a + k), load<V>(a + k + width));
+          };
+          const auto y = pair(column);
           EACH(r, width) {
-            const V z = load<V>(row[r] + k + g * width);
-            if constexpr (Complex<T>)
-              sum[g][r] = add_term<false>(sum[g][r], ConjugateProduct<V>{y, z});
-            else
-              sum[g][r] = sum[g][r] - y * z;
+            const auto z = pair(row[r]);
+            sum[2 * r] = sum[2 * r] - fma(y.im, z.im, y.re * z.re);
+            sum[2 * r + 1] = y.re * z.im - (y.im * z.re - sum[2 * r + 1]);
           }
+        } else {
+          const V y = load<V>(column + k);
+          EACH(r, width) sum[r] = sum[r] - y * load<V>(row[r] + k);
         }
-      if constexpr (groups == 2)
-        for (int r = 0; r < width; ++r) sum[0][r] += sum[1][r];
-      transpose(sum[0]);
+      transpose(sum);
+      if constexpr (Complex<T>) {  // terms that are `width` apart come first
+        constexpr int half = width / 2;
+        EACH(l, width) {
+          const int first = l % half + l / half * width;
+          sum[l] = sum[first] + sum[first + half];
+        }
+      }
 #pragma GCC unroll 4
       for (int half = width / 2; half > 0; half /= 2)
-        EACH(l, half) sum[0][l] += sum[0][l + half];
-      total[s] = sum[0][0];
+        EACH(l, half) sum[l] += sum[l + half];
+      total[s] = V{sum[0].v};
     }
     transpose(total);
     for (int r = 0; r < width; ++r) x[r] += total[r];
