@@ -51,19 +51,72 @@ template <int partial, bool in_registers, bool conjugated, class T, class E>
   return b;
 }
 
-// x = inv(L * U) * x
+// x = inv(L * U) * x of a fixed order.
 template <class Order, class T, class E>
 [[gnu::always_inline]] inline void substitute(Order order, const T* a, int64_t lda, E* x) {
-  constexpr bool in_registers = constant_size<Order> != 0;
   const int64_t n = order;
 #pragma GCC unroll 8
   for (int64_t k = 0; k < n; ++k)
-    subtract_scaled<in_registers>(n - k - 1, x[k], a + k * lda + k + 1, x + k + 1);
+    subtract_scaled<true>(n - k - 1, x[k], a + k * lda + k + 1, x + k + 1);
 #pragma GCC unroll 8
   for (int64_t k = n - 1; k >= 0; --k) {
     x[k] = SmithDivisor<T>(a[k * lda + k], Tie::imaginary).quotient(x[k]);
-    subtract_scaled<in_registers>(k, x[k], a + k * lda, x);
+    subtract_scaled<true>(k, x[k], a + k * lda, x);
   }
+}
+
+// y -= sum of a[s * lda] * x[s], in that order.
+template <int count, class T, class E>
+[[gnu::always_inline]] inline void subtract_columns(int64_t n, const E* x, const T* a, int64_t lda,
+                                                    E* y) {
+  using V = Vec<T>;
+  E factor[count];
+  EACH(s, count) factor[s] = -x[s];
+  int64_t i = 0;
+  if constexpr (std::same_as<E, T>) {
+    V factors[count];
+    EACH(s, count) factors[s] = splat<V>(factor[s]);
+    for (; i + V::lanes <= n; i += V::lanes) {
+      V sum = load<V>(y + i);
+      EACH(s, count) sum = add_product<true>(sum, factors[s], load<V>(a + s * lda + i));
+      store(y + i, sum);
+    }
+  }
+  for (; i < n; ++i) {
+    E sum = y[i];
+    EACH(s, count) sum = add_product<true>(sum, factor[s], splat<E>(a[s * lda + i]));
+    y[i] = sum;
+  }
+}
+
+// x = inv(L * U) * x of any order. Four unknowns at a time leave the others, which are read and
+// written less often so.
+template <class T, class E>
+[[gnu::always_inline]] inline void substitute(int64_t n, const T* a, int64_t lda, E* x) {
+  const auto forwards = [&]<int count>(Constant<count>, int64_t k) {
+    const T* const l = a + k * (lda + 1);
+    EACH(s, count)
+      subtract_scaled<true>(count - s - 1, x[k + s], l + s * lda + s + 1, x + k + s + 1);
+    subtract_columns<count>(n - k - count, x + k, l + count, lda, x + k + count);
+  };
+  const auto backwards = [&]<int count>(Constant<count>, int64_t end) {
+    const int64_t first = end - count;
+    E done[count];
+    EACH(s, count) {
+      const int64_t k = end - 1 - s;
+      x[k] = SmithDivisor<T>(a[k * lda + k], Tie::imaginary).quotient(x[k]);
+      subtract_scaled<true>(k - first, x[k], a + k * lda + first, x + first);
+      done[s] = x[k];
+    }
+    subtract_columns<count>(first, done, a + (end - 1) * lda, -lda, x);
+  };
+  constexpr Constant<4> several;
+  constexpr Constant<1> one;
+  int64_t k = 0;
+  for (; k + several <= n; k += several) forwards(several, k);
+  for (; k < n; ++k) forwards(one, k);
+  for (; k >= several; k -= several) backwards(several, k);
+  for (; k > 0; --k) backwards(one, k);
 }
 
 // x = inv((L * U)^T) * x, or inv((L * U)^H) * x
