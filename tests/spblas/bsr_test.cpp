@@ -165,6 +165,29 @@ TYPED_TEST(BsrKernels, multiply_dense_matrices_as_their_codes_say) {
   });
 }
 
+// Rows or columns of C that lie on one another keep every update.
+TEST(BsrProducts, add_up_lines_at_one_place) {
+  for (const char* name : {"sym", "her", "skew"})
+    for (const bool one_based : {false, true}) {
+      using T = ComplexDouble;
+      if (one_based && *name == 's' && name[1] == 'k') continue;  // one column
+      Random random;
+      Blocks<T, int64_t> a(block_rows, 3, one_based, pattern, 0, 0);
+      a.visit([&](int64_t, int64_t, T& element) { element = {Real<T>(random.integer(-9, 9)), 1}; });
+      constexpr int64_t n = 3 * block_rows, columns = 5;
+      Dense<T> x(n, columns, one_based, T{1}, 0), apart(n, columns, one_based, T{}, 0);
+      std::vector<T> line(one_based ? n : columns), want = line;
+      const Kind kind{name, 1, 1, 1};
+      multiply<T, int64_t>(kind, columns, T{2}, a, x.stored.data(), x.stored.ld,
+                           apart.stored.data(), apart.stored.ld);
+      multiply<T, int64_t>(kind, columns, T{2}, a, x.stored.data(), x.stored.ld, line.data(), 0);
+      for (int64_t i = 0; i < n; ++i)
+        for (int64_t j = 0; j < columns; ++j)
+          want[one_based ? i : j] = want[one_based ? i : j] + apart(i, j);
+      for (size_t i = 0; i < line.size(); ++i) EXPECT_TRUE(line[i] == want[i]) << name << one_based;
+    }
+}
+
 // y := beta * y + alpha * A * x, and the two symmetric kernels, which add to y.
 enum class Vector { general, lower, upper };
 template <class T, class Int>

@@ -42,6 +42,49 @@ template <class T>
       }
 }
 
+// C += alpha * A * B for a matrix given by a triangle, where rows of C share memory. Tiles would
+// bring back what one row had before another one changed it, so every term goes there by itself, in
+// the order of the elements; the diagonal ends its line.
+template <bool by_columns, class T>
+[[gnu::noinline]] void multiply_in_turn(const BlockUse& use, const Bsr<T>& a, int64_t m, int64_t b,
+                                        int64_t n, T alpha, const Dense<const T>& x,
+                                        const Dense<T>& y) {
+  const T minus = use.negated ? -alpha : alpha;
+  const auto add = [&](int64_t r, int64_t c, int64_t j, T element, bool conjugated, T factor) {
+    y(r, j) = add_scaled(y(r, j), x(c, j), scaled(conjugated ? conj(element) : element, factor));
+  };
+  // The term of the element at (r, c), and that of its mirror.
+  const auto add_own = [&](int64_t r, int64_t c, int64_t j, T element) {
+    add(r, c, j, element, r == c ? use.conj_diagonal : use.conj_own, alpha);
+  };
+  const auto add_mirror = [&](int64_t r, int64_t c, int64_t j, T element) {
+    add(c, r, j, element, use.conj_mirrored, minus);
+  };
+  for (int64_t i = 0; i < m; ++i)
+    for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p) {
+      const int64_t column = a.column(p);
+      const auto visit = [&](const auto& take) {  // take(row, column, dense column, element)
+        for (int64_t line = 0; line < b; ++line)
+          for (int64_t k = 0; k < b; ++k) {
+            const int64_t place = column == i ? (line + 1 + k) % b : k;
+            const int64_t r = i * b + (by_columns ? place : line),
+                          c = column * b + (by_columns ? line : place);
+            if (r == c ? use.diagonal == MainDiagonal::stored : use.lower == (c < r))
+              for (int64_t j = 0; j < n; ++j) take(r, c, j, a.block(p, b).at[line * b + place]);
+          }
+      };
+      if (column != i) {
+        visit(add_own);
+        visit(add_mirror);
+      } else {
+        visit([&](int64_t r, int64_t c, int64_t j, T element) {
+          add_own(r, c, j, element);
+          if (r != c) add_mirror(r, c, j, element);
+        });
+      }
+    }
+}
+
 struct Codes {
   int64_t op, fill, diag;
 };
@@ -85,6 +128,9 @@ void multiply_dense(Shape shape, Codes codes, const ProductCall<T, Int>& call) {
   if (shape == diagonal)
     return multiply_diagonal(codes.diag == 1, a, m, size, columns, *call.alpha, x, y);
   const BlockUse use = block_use(shape, codes.op, codes.fill, codes.diag);
+  if (use.own && use.mirrored && columns > 1 &&
+      std::abs(int64_t{*call.ldc}) < (by_columns ? m * size : columns))
+    return multiply_in_turn<by_columns>(use, a, m, size, columns, *call.alpha, x, y);
   const auto run = columns == 1         ? multiply<Width::one, by_columns, T>
                    : general_by_columns ? multiply<Width::each, by_columns, T>
                                         : multiply<Width::several, by_columns, T>;
