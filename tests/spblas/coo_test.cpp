@@ -247,6 +247,19 @@ TYPED_TEST(CooKernels, multiply_in_two_work_arrays) {
   });
 }
 
+// Columns that lie on one another keep every update.
+TEST(CooProducts, add_up_columns_at_one_place) {
+  const int64_t first = 1, last = 6, n = 3, index[] = {1, 2, 3}, ldc = 0;
+  const double alpha = 1, beta = 1;
+  const std::vector<double> ones(3 * 6, 1);
+  double y[3] = {};
+  if (const auto f =
+          find<void(QEL_COO_MMOUT_PAR(double, int64_t))>("qel_spblas_avx2_dcoo1ng__f__mmout_par"))
+    f(&first, &last, &n, &n, &alpha, ones.data(), index, index, &n, ones.data(), &n, y, &ldc,
+      &beta);
+  for (const double element : y) EXPECT_EQ(element, 6);
+}
+
 // Solves in place for one vector, or for the columns first to last.
 struct Solve : KernelName {
   bool many;
