@@ -57,8 +57,19 @@ std::unique_ptr<MatrixRecord<Int>> elements_of(const MatrixRecord<Int>& m, const
   return made;
 }
 
-// op(A) as its descriptor tells it, by rows. Null when memory is refused, and for blocks of which
-// more counts than a triangle of elements.
+// Whether some row has several blocks on the diagonal.
+template <class Int>
+bool repeats_diagonal(const MatrixRecord<Int>& m) {
+  bool repeated = false;
+  int64_t last = -1;  // the latest row that has one
+  for_entries<false>(m, [&](int64_t r, int64_t c, int64_t) {
+    if (r == c) repeated |= std::exchange(last, r) == r;
+  });
+  return repeated;
+}
+
+// op(A) as its descriptor tells it, by rows. Null when memory is refused, for blocks of which more
+// counts than a triangle of elements, and where each of several on the diagonal brings its ones.
 template <class T, class Int>
 std::unique_ptr<MatrixRecord<Int>> written_out(const SparseMatrixHandle<Int>& a, SparseOp operation,
                                                const SparseMatrixDescriptor& matrix) {
@@ -71,7 +82,8 @@ std::unique_ptr<MatrixRecord<Int>> written_out(const SparseMatrixHandle<Int>& a,
     return made;
   }
   if (m.block_size == 1) return elements_of<T>(m, c);
-  if (c.part == Part::all || matrix.matrix_kind == SparseMatrixKind::block_triangular)
+  if (c.part == Part::all || matrix.matrix_kind == SparseMatrixKind::block_triangular ||
+      (c.unit && repeats_diagonal(m)))
     return nullptr;
   const auto by_elements = reblocked<T>(m, 1, MatrixLayout::row_major);
   return by_elements ? elements_of<T>(*by_elements, c) : nullptr;

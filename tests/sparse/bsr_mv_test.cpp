@@ -334,18 +334,23 @@ TYPED_TEST(BlockProduct, goes_through_the_driver) {
     }
 }
 
-TEST(BlockProducts, have_ones_on_the_diagonal_once_where_its_block_stands_twice) {
-  const int32_t ptr[] = {0, 2}, column[] = {0, 0};
-  const double values[8] = {}, x[] = {1, 2};
+TEST(BlockProducts, have_ones_with_each_block_on_the_diagonal) {
+  const int32_t ptr[] = {0, 2}, column[] = {0, 0}, n = 8;
+  const double values[8] = {};
   SparseMatrixHandle<int32_t>* a;
   ASSERT_EQ(qel_sparse_d_create_bsr_i4_avx2(&a, 0, MatrixLayout::row_major, 1, 1, 2, ptr, ptr + 1,
                                             column, values),
             success);
   for (const SparseMatrixKind kind : {triangular, symmetric}) {
     const SparseMatrixDescriptor matrix{kind, SparseFill::lower, SparseDiag::unit};
-    double y[2];
-    EXPECT_EQ(qel_sparse_d_mv_i4(SparseOp::none, &matrix, a, 1, x, 0, y), success);
-    EXPECT_TRUE(y[0] == x[0] && y[1] == x[1]);
+    const std::vector<double> x(2 * n, 1), twice(2 * n, 2);
+    std::vector<double> y(2 * n);
+    EXPECT_EQ(qel_sparse_d_mv_i4(SparseOp::none, &matrix, a, 1, x.data(), 0, y.data()), success);
+    EXPECT_TRUE(y[0] == 2 && y[1] == 2);
+    EXPECT_EQ(qel_sparse_d_mm_i4(SparseOp::none, &matrix, a, 1, MatrixLayout::row_major, x.data(),
+                                 n, n, 0, y.data(), n),
+              success);
+    EXPECT_EQ(y, twice);
   }
   qel_sparse_destroy_i4_avx2(a);
 }

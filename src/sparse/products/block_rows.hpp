@@ -244,12 +244,11 @@ struct BlockRows {
   T beta;
   T* y;
 
-  // sum += the part of a diagonal block that counts, with `ones` these too, for the rows from r on.
+  // sum += the part of a diagonal block that counts, its ones included, for the rows from r on.
   // Terms ascend; those behind the diagonal of a mirrored triangle are a sum of their own, but not
   // in single precision if something would be conjugated.
   template <class Start>
-  [[gnu::noinline]] void add_diagonal_block(const T* block, Start r, const T* from, bool ones,
-                                            T* sum) const {
+  [[gnu::noinline]] void add_diagonal_block(const T* block, Start r, const T* from, T* sum) const {
     const bool apart = use.own && use.mirrored && !Complex<T> &&
                        (std::same_as<T, double> || !(use.conj_own || use.conj_mirrored));
     const int64_t down = by_columns ? 1 : b, right = by_columns ? b : 1;
@@ -267,7 +266,7 @@ struct BlockRows {
         return s;
       };
       T s = add(Constant<true>{}, sum[i - r], 0, i, use.lower);
-      if (ones) s = s + from[i];
+      if (use.identity) s = s + from[i];
       if (use.diagonal == Diagonal::stored) {
         const T e = block[i * (b + 1)];
         s = add_product<true>(s, use.conj_diagonal ? conj(e) : e, from[i]);
@@ -305,8 +304,7 @@ struct BlockRows {
       if (c == apart) {
         T part[S::rows];
         spblas::store_rows(part, 0, S::rows, sum);
-        if (use.diagonal != Diagonal::ignored)
-          add_diagonal_block(block.at, r, x + i * b, ones, part);
+        if (use.diagonal != Diagonal::ignored) add_diagonal_block(block.at, r, x + i * b, part);
         spblas::load_rows(part, 0, S::rows, sum);
         ones &= use.diagonal == Diagonal::ignored;
       } else if (own) {
