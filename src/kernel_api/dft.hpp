@@ -49,7 +49,9 @@ enum DftCode : uint32_t {
   DFT_OUT_OF_PLACE,
   DFT_ORDERED = 48,
   DFT_WORKSPACE_ALLOWED = 51,
-  DFT_WORKSPACE_AVOIDED,  // none that grows with dense lines, unless they have a large prime factor
+  // None that grows with dense lines, unless these have a large prime factor or are an odd number
+  // of reals.
+  DFT_WORKSPACE_AVOIDED,
   DFT_NONE,
   // Formats of packed reals: where the parts of values 0 to n / 2 lie. With odd n an imaginary part
   // is the last. With two dimensions, columns of value 0 and n / 2 are packed in the same way, and

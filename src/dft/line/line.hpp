@@ -84,7 +84,8 @@ struct RealLine {
 };
 
 // Line or RealLine. Without memory for all of it, nothing of `line` may be used. If it spares work,
-// what rows need does not grow with them from 65536 on, unless n has a large prime factor.
+// what rows need does not grow with them from 65536 on, unless n has a large prime factor or is an
+// odd number of reals.
 template <class L>
 Status make_line(int64_t n, Memory& memory, L* line, bool spares_work = false) {
   return n < 1 ? invalid : line->make(n, memory, spares_work);
