@@ -4,12 +4,10 @@
 
 #include <cstdint>
 
+#include "core_api/mode.hpp"
 #include "core_api/threads.hpp"
 
 extern "C" {
-
-// The reproducibility mode (core_api/mode.hpp).
-void qel_core_set_mode(int32_t mode);
 
 // The n-th allocation from now on is refused, and all after it when `and_after` is not 0; n = 0
 // ends that.
