@@ -23,11 +23,11 @@ V get_elements(const C* x, int k) {
   }
   V sign;  // zero for what stands beside real values
   EACH(l, L) {
-    const int at = (k + l) % n;
+    const int at = (unsigned(k) + l) % n;
     sign.v[2 * l] = 1, sign.v[2 * l + 1] = is_real(at, n) ? 0 : 2 * at < n ? 1 : -1;
   }
   const V each = gathered<V>([&](int l) {
-    const int at = (k + l) % n;
+    const int at = (unsigned(k) + l) % n;
     return x + std::min(at, n - at);
   });
   return multiply_parts(sign, select(sign.v != 0, each, V{}));
