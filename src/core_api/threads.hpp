@@ -24,6 +24,7 @@ QEL_CORE_FUNCTION(void, qel_pdepl_pl_get_max_thread, int64_t* count, int64_t* st
 QEL_CORE_FUNCTION(void, qel_conv_do_parallel, void (*worker)(int32_t i, int32_t n, void* record),
                   void* record)
 
+// For the libraries alone: programs do not link with what is in this namespace.
 namespace qel::core {
 
 // part(i, n) for all i below n.
