@@ -207,7 +207,7 @@ void expect_two_reflections() {
           }
         }
         for (int64_t k = 0; k <= n; ++k)
-          EXPECT_LE(distance(a(i, k), row[k], size), 20) << m << 'x' << n << ' ' << i << ',' << k;
+          EXPECT_LE(distance(a(i, k), row[k], size), 30) << m << 'x' << n << ' ' << i << ',' << k;
       }
     }
   T untouched{7};

@@ -41,7 +41,7 @@ bool same_bits(const T& a, const T& b) {
   return std::memcmp(&a, &b, sizeof(T)) == 0;
 }
 
-// The same numbers on every run, from -1 to 1 in each part.
+// The same numbers on every run, from -1 to 1 in each part, whatever the standard library.
 class Random {
  public:
   explicit Random(uint64_t seed = 1) : engine_(seed) {}
@@ -51,7 +51,8 @@ class Random {
       const auto re = value<Real<T>>();
       return {re, value<Real<T>>()};
     } else {
-      return std::uniform_real_distribution<T>(-1, 1)(engine_);
+      using Limits = std::numeric_limits<T>;
+      return T(int64_t(engine_()) >> (64 - Limits::digits)) * Limits::epsilon();
     }
   }
   int64_t integer(int64_t low, int64_t high) {
