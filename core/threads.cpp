@@ -45,33 +45,38 @@ void leave_caller() {
 
 // Waits until it is given a task, and is free again when that is done.
 struct alignas(64) Worker {  // a cache line, which both sides watch
-  std::atomic<int32_t> is_busy{0};
+  enum : int32_t { free, called, at_work };
+  std::atomic<int32_t> state{free};
   unsigned mode = 0;  // the caller's, for rounding and subnormals; then also what was raised
   const Task* task = nullptr;
   int64_t index = 0;
   Worker* next = nullptr;  // of the same call, or of those without work
 
   // In the one order of all: a weaker store could come after the look for sleepers.
-  void set_busy(int32_t busy) {
-    is_busy.store(busy);
-    is_busy.notify_one();
+  void change_to(int32_t next) {
+    state.store(next);
+    state.notify_one();
   }
   void serve() {
     leave_caller();
     for (;;) {
-      core::await_change(is_busy, 0);
+      core::await_change(state, free);
+      if (int32_t old = called; !state.compare_exchange_strong(old, at_work)) continue;
       _mm_setcsr(mode);
       call(*task, index);
       mode = _mm_getcsr();
-      set_busy(0);
+      change_to(free);
     }
   }
   void give(const Task& work, int64_t i) {
     task = &work, index = i, mode = _mm_getcsr();
-    set_busy(1);
+    change_to(called);
   }
-  void finish() {
-    core::await_change(is_busy, 1);
+  // One that has not come yet may be called off: others can want its processor for long.
+  void finish(bool may_stay_away) {
+    int32_t now = called;
+    if (may_stay_away && state.compare_exchange_strong(now, free)) return;
+    while ((now = state) != free) core::await_change(state, now);
     _mm_setcsr(_mm_getcsr() | (mode & _MM_EXCEPT_MASK));
   }
 };
@@ -134,12 +139,12 @@ int32_t count_processors() {
       1, find_processors(own) ? CPU_COUNT(&own) : std::thread::hardware_concurrency());
 }
 
-// task(0) here, the others by the team.
-void run_with(const Team& team, const Task& task) {
+// task(0) here, the others by the team, or by none if task(0) may do for them all.
+void run_with(const Team& team, const Task& task, bool may_stay_away) {
   int64_t i = 0;
   for (Worker* worker = team.first; worker; worker = worker->next) worker->give(task, ++i);
   call(task, 0);
-  for (Worker* worker = team.first; worker; worker = worker->next) worker->finish();
+  for (Worker* worker = team.first; worker; worker = worker->next) worker->finish(may_stay_away);
 }
 
 }  // namespace
@@ -156,7 +161,7 @@ bool run_together(int64_t n, const Task& task) {
   if (n <= 0) return true;
   Team team;
   const bool complete = pool.take(n - 1, team);
-  if (complete) run_with(team, task);
+  if (complete) run_with(team, task, false);
   pool.put_back(team);
   return complete;
 }
@@ -170,7 +175,7 @@ void run(int64_t n, const Task& task) {
   if (members < 2) return share(0);
   Team team;
   pool.take(members - 1, team);  // fewer do it as well
-  run_with(team, share);
+  run_with(team, share, true);
   pool.put_back(team);
 }
 
