@@ -64,7 +64,7 @@ void gemm_flat(const MatrixProduct<T>& x) {
   auto [opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc] = x;
   const int64_t depth = depth_of_block(k, (k + 1) / 2), right = is_transposed(opa) ? 1 : lda;
   const int64_t down = is_transposed(opb) ? ldb : 1, across = is_transposed(opb) ? 1 : ldb;
-  T packed[rows * 256];
+  T packed[rows * uncut_depth];
   for (int64_t p = 0; p < k; p += depth, beta = T{1}) {
     const int64_t terms = std::min(depth, k - p);
     pack<T, tile_rows<T>>(terms, rows, a + p * right, lda, alpha, packed, is_transposed(opa),

@@ -25,9 +25,11 @@ inline uint64_t settle_blocking(int64_t m_r, int64_t n_r, int64_t line, blk_info
   return unchanged;
 }
 
-// Where the depth k of a product is cut.
+// Where the depth k of a product is cut. Up to `uncut_depth` it stays whole, and no block of
+// floating-point elements is deeper.
+inline constexpr int64_t uncut_depth = 256;
 constexpr int64_t depth_of_block(int64_t k, int64_t half, int64_t most = 192) {
-  return k <= 256 ? std::max(k, least_depth) : k < 2 * most ? half : most;
+  return k <= uncut_depth ? std::max(k, least_depth) : k < 2 * most ? half : most;
 }
 
 // What a thread is for decides the mode of a record that is otherwise as by default. The thread's
