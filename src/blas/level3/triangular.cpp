@@ -51,7 +51,7 @@ template <class T>
 void trmm(const TriangularCall<T>& x) {
   if (x.m < 1 || x.n < 1) return;
   if constexpr (!Complex<T>)
-    if (x.a.n < 11) return trmm_small(x);
+    if (x.a.n <= largest_small_triangle) return trmm_small(x);
   if (!triangular_in_one_block<T, false>(x)) run_blocked(Operation::trmm, x);
 }
 

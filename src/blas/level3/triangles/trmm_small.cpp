@@ -10,7 +10,7 @@
 namespace qel {
 namespace {
 
-constexpr int max_order = 10;
+constexpr int max_order = largest_small_triangle;
 
 // A line is a row of B on the right side and a column on the left. Both are multiplied from the
 // left by one triangle M: op(A), or its transpose on the right side. `plain` is a unit diagonal
