@@ -59,5 +59,11 @@ inline void store_pair(T* x, Parts<V> parts) {
   store(&x->re, V{__builtin_shuffle(parts.re.v, parts.im.v, first)});
   store(&x->re + n, V{__builtin_shuffle(parts.re.v, parts.im.v, first + half / 2)});
 }
+// Which element of the two registers has its parts in this lane.
+template <class V>
+constexpr int element_of_pair(int lane) {
+  constexpr int half = V::lanes / 2, pair = V::lanes / 4;
+  return lane / half * pair + lane % half / pair * half + lane % pair;
+}
 
 }  // namespace qel

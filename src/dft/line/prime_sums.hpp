@@ -2,12 +2,14 @@
 
 // What lines of an odd prime length are made of. Elements as far from the beginning as from the end
 // are a pair: their sums meet cosines, their differences sines. Each lane has a frequency, and as
-// many vectors of these and lines go together as the registers hold.
+// many vectors of these and lines go together as the registers hold. Frequencies are in the lanes
+// as store_pair() writes them in order.
 
 #include <algorithm>
 
 #include "dft/line/line.hpp"
 #include "dft/line/small.hpp"
+#include "simd/parts.hpp"
 
 namespace qel::dft {
 
@@ -37,7 +39,7 @@ struct PrimeSums {
     for (int i = 0; i < n; ++i, to += width())
       for (int v = 0; v < vectors(); ++v)
         for (int l = 0; l < L; ++l, ++to) {
-          const auto value = root(i, first_of(v) + place(l));
+          const auto value = root(i, first_of(v) + element_of_pair<V>(l));
           to[0] = value.re, to[width()] = value.im;
         }
     return ok;
@@ -46,11 +48,6 @@ struct PrimeSums {
   int vectors() const { return static_cast<unsigned>(n + L - 1) / L; }
   int width() const { return vectors() * L; }
   int first_of(int v) const { return std::min(v * L, n - L); }  // the last two may overlap
-  // Of a lane's frequency among those of a vector, as store_pair wants it.
-  static constexpr int place(int lane) {
-    constexpr int half = L / 2, pair = L / 4;
-    return lane / half * pair + lane % half / pair * half + lane % pair;
-  }
 
   // write(v, sums) gets what vector v of the frequencies has, `first` included.
   template <int lines, class Write>

@@ -99,7 +99,7 @@ class RealPrimeLines {
         store_row(to, step, pairs);
     }
     if constexpr (lines == 3)
-      EACH(l, L) out[PrimeSums<R>::place(l) * step + 2] = x[2][l];
+      EACH(l, L) out[element_of_pair<W>(l) * step + 2] = x[2][l];
   }
   R first_element(const C* in) const {
     V sum = {};
