@@ -51,6 +51,7 @@ template <class C>  // ComplexFloat, ComplexDouble
 struct Line {
   int64_t n;
   size_t work_bytes;  // `work` is aligned to 64
+  // Also in place, which lines that are made of others rely on.
   void row(Dir, const C* in, C* out, Real<C> scale, void* work) const;
   // Element j of line l is in[j * is + l]. In place with is == os.
   void columns(Dir, int64_t lines, const C* in, int64_t is, C* out, int64_t os, Real<C> scale,

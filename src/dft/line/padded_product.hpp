@@ -39,7 +39,7 @@ class PaddedProduct {
     const Roots<C> roots(4 * size());
     C* const weights = memory.take<C>(size() * folds);
     V* const kernel = memory.take<V>(points);
-    const core::Work<V> work(5 * points + size(), 64);
+    const core::Work<V> work(5 * points + size(), 64);  // four spectra, and for find_spectrum()
     const core::Work<int64_t> indices(size(), 64);
     if (!roots.usable() || !weights || !kernel || !work.data || !indices.data) return no_memory;
     for (int64_t place = 0; place < size(); ++place) {

@@ -182,7 +182,7 @@ struct Worker {
   void row(const Pass& p, R* in, C* out, R by) const { real(p).forward_row(in, out, by, work); }
   void row(const Pass& p, C* in, R* out, R by) const {
     if (!ends.values) return real(p).backward_row(in, out, by, work);
-    C* const whole = reinterpret_cast<C*>(work + route.line_work);
+    C* const whole = reinterpret_cast<C*>(work + route.line_work);  // block_bytes() has room for it
     std::copy_n(in, p.n / 2, whole);
     whole[p.n / 2] = ends.values[(out - ends.first_row) / p.n];
     real(p).backward_row(whole, out, by, work);
