@@ -1,9 +1,23 @@
 #pragma once
 
-// What serves a length, from the shortest to the longest: Tiny, ShortLine and ShortRealLine are one
-// function for the whole line, a MediumLine two passes of Columns, a LongLine a plane of shorter
-// lines. Primes have a PrimeLine, larger ones a CyclicLine, times other factors a SplitLine. What
-// is left is a Chirp.
+// What serves a row of a length. Complex ones go by the first of these that does:
+//
+//   Tiny           up to 16                                    one function
+//   ShortLine      a table of lengths up to 1024               one function
+//   PrimeLine      primes up to 89, and some up to 139         sums of pairs with cosines and sines
+//   CyclicLine     larger primes, but for some from 3371 on    a convolution
+//   SplitLine      a prime from 17 on, times a few columns     lines of the prime, then across them
+//   LongLine       from 8 MiB on, or to spare work memory      a plane that is transformed in place
+//   MediumLine     products of small factors                   two passes of Columns
+//   Chirp          all others                                  a convolution
+//
+// Rows of reals have a Tiny, PrimeLine and CyclicLine, too, and beside these
+//
+//   ShortRealLine  a table of lengths up to 507                one function
+//   RealSplitLine  a prime up to 173, times 3 to 23            lines of the prime, then across them
+//   OddLine        other odd multiples of 3, 5 or 7            lines in pairs, as complex ones
+//   Line           even lengths                                half as many complex values
+//                  all others                                  with zeros for imaginary parts
 
 #include <optional>
 
@@ -21,8 +35,7 @@
 
 namespace qel::dft {
 
-// A row goes through the first of these that is there, adjacent lines through `columns` or row by
-// row.
+// Adjacent lines go through `columns` or row by row.
 template <class C>
 struct LineEngine {
   std::optional<ShortLine<C>> short_line;
@@ -32,25 +45,25 @@ struct LineEngine {
   std::optional<SplitLine<C>> split_line;
   std::optional<LongLine<C>> long_line;
   std::optional<MediumLine<C>> medium_line;
+  std::optional<Chirp<C>> chirp;
   std::optional<Columns<C>> columns;
   bool has_same_bits = false;  // the short line, as columns
-  std::optional<Chirp<C>> chirp;
 
+  bool has_row() const {
+    return tiny[0] || short_line || prime_line || cyclic_line || split_line || long_line ||
+           medium_line || chirp;
+  }
   size_t row_bytes() const {  // of work memory, in whole cache lines
     if (cyclic_line) return cyclic_line->work_bytes();
     if (split_line) return split_line->work_bytes();
-    const int64_t n = short_line || prime_line ? 0
-                      : long_line              ? long_line->work()
-                      : medium_line            ? medium_line->work()
-                      : chirp                  ? chirp->work()
-                                               : columns->work();
+    const int64_t n = long_line     ? long_line->work()
+                      : medium_line ? medium_line->work()
+                      : chirp       ? chirp->work()
+                                    : 0;
     return whole_lines(n * sizeof(C));
   }
 };
 
-// Beyond the short lines, an even number of reals is transformed as half as many complex values.
-// Small odd multiples of a large prime have a RealSplitLine, other odd numbers go by way of shorter
-// lines, or with zeros for imaginary parts.
 template <class C>
 struct RealEngine {
   Tiny<Real<C>, C> tiny_forward;

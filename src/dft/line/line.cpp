@@ -6,8 +6,6 @@ namespace qel::dft {
 namespace {
 
 constexpr int64_t longest_columns = 2048;  // beyond, their tiles fill the second cache
-// One line alone wastes most of a vector, which costs more than a convolution from there on.
-constexpr int64_t longest_single_column = 40;
 // Beyond, there is no memory, and lengths that are computed from it would not fit.
 constexpr int64_t longest = int64_t{1} << 44;
 
@@ -37,10 +35,8 @@ template <class C>
     engine.long_line->run(dir, in, out, scale, work);
   else if (engine.medium_line)
     engine.medium_line->run(dir, in, out, scale, work);
-  else if (engine.chirp)
-    engine.chirp->run(dir, in, out, scale, work);
   else
-    few_columns(*engine.columns, dir, 1, in, 1, out, 1, scale, work);
+    engine.chirp->run(dir, in, out, scale, work);
 }
 
 }  // namespace
@@ -116,9 +112,7 @@ Status Line<C>::make(int64_t length, Memory& memory, bool spares_work) {
       status = engine->columns.emplace().make(
           engine->has_same_bits ? engine->short_line->radices() : radices, roots, memory);
   }
-  const bool has_row = n1 || is_prime_line || is_cyclic || columns || engine->long_line;
-  if (!has_row && (!radices.count || n > longest_single_column))
-    status = engine->chirp.emplace().make(n, memory);
+  if (!engine->has_row()) status = engine->chirp.emplace().make(n, memory);
   if (status) return status;
   work_bytes = engine->columns ? std::max(engine->row_bytes(), engine->columns->work() * sizeof(C))
                                : engine->row_bytes() + RowBuffer<C>(n * sizeof(C)).size;
