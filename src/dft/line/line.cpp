@@ -77,6 +77,7 @@ size_t Line<C>::row_bytes() const {
 
 template <class C>
 Status Line<C>::make(int64_t length, Memory& memory, bool spares_work) {
+  static_assert(std::is_trivially_destructible_v<LineEngine<C>>);  // its memory is only released
   n = length;
   void* const place = n <= longest ? memory.take(sizeof(LineEngine<C>)) : nullptr;
   if (!place) return no_memory;

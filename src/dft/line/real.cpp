@@ -234,6 +234,7 @@ void RealLine<C>::backward_columns(int64_t lines, const C* in, int64_t is, Real<
 
 template <class C>
 Status RealLine<C>::make(int64_t length, Memory& memory, bool spares_work) {
+  static_assert(std::is_trivially_destructible_v<RealEngine<C>>);  // its memory is only released
   n = length;
   void* const place = memory.take(sizeof(RealEngine<C>));
   if (!place) return no_memory;
