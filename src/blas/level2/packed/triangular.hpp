@@ -1,7 +1,8 @@
 #pragma once
 
 // What the product with a packed triangle and its solution share: they take four columns at a time
-// and the one to three that are left over singly.
+// and the one to three that are left over singly. Orders of additions are texts, whose letters
+// ordered_sum.hpp explains.
 
 #include "base/export.hpp"
 #include "blas/level2/column_sums.hpp"
