@@ -10,26 +10,11 @@ namespace {
 
 // ---- what takes the lines of a pass ----
 
-// Whether one function transforms a line.
-template <class C>
-bool is_short(const Pass& p, bool is_real, bool has_steps) {
-  if (is_real && ShortRealLine<C>::serves(p.n)) return true;
-  if (is_real && (has_steps || p.n % 2)) return false;
-  return ShortLine<C>::serves(is_real ? p.n / 2 : p.n);
-}
-// Whether other rows are so short that any number of them goes in company, which can change the
-// bits. More so those that have to be copied anyway.
-template <class C>
-bool wants_company(const DftConfig& c, const Pass& p, bool is_real) {
-  const int64_t n = is_real && p.n % 2 == 0 ? p.n / 2 : p.n;
-  const bool has_steps = !is_separate(c) && (p.in != 1 || p.out != 1);
-  if (p.way != Pass::rows || p.tiny || (!p.over[0].in && !p.over[0].out)) return false;
-  if (n >= 256 || !split<C>(n).count || is_short<C>(p, is_real, has_steps)) return false;
-  if (is_real ? PrimeLine<Real<C>>::serves(n) : PrimeLine<C>::serves(n)) return false;
-  if (is_real && p.n % 2 ? RealSplitLine<C>::factor(n) || OddLine<C>::factor(n)
-                         : SplitLine<C>::columns(n))
-    return false;
-  return !MediumLine<C>::rows(n) || n < (has_steps ? 32 : 12) * Vec<C>::lanes;
+// Tiny rows with separate parts have to be copied anyway: any number of them goes in company, which
+// can change the bits.
+bool wants_company(const DftConfig& c, const Pass& p) {
+  return is_separate(c) && p.way == Pass::rows && p.n < longest_tiny &&
+         (p.over[0].in || p.over[0].out);
 }
 
 // Dense lines and crowded ones have better kernels.
@@ -59,8 +44,7 @@ Route make_route(const DftConfig& c, const Lines& lines, Dir dir, bool in_place,
     if (!p.line) continue;
     const bool real = is_real(c) && k == r.first;
     if (!is_separate(c)) p.tiny = find_tiny_lines<C>(p, dir, real);
-    if (wants_company<C>(c, p, real))
-      p.way = Pass::blocks, p.block = lines_of_block(p.n, sizeof(C));
+    if (wants_company(c, p)) p.way = Pass::blocks, p.block = lines_of_block(p.n, sizeof(C));
     r.line_work = std::max(r.line_work, whole_lines(work_for<C>(p, real)));
     if (p.way != Pass::columns) r.work = std::max(r.work, Worker<C>::block_bytes(p, real));
   }
