@@ -113,16 +113,9 @@ class CyclicLine<L<C>> {
     constexpr int64_t most = sizeof(C) == 16 ? 13 : 7, most_if_short = sizeof(C) == 16 ? 31 : 13;
     return factor <= most || (factor <= most_if_short && ShortLine<C>::serves(m));
   }
-  // Whether a PaddedLine is faster. For reals, it takes half of the time that it takes for complex
-  // elements.
+  // Whether a PaddedLine is faster.
   static bool is_padded(int64_t n) {
-    constexpr bool is_double = sizeof(C) == 16;
-    if (!PaddedLine<T>::serves(n)) return false;
-    if (!is_smooth(n - 1)) return true;
-    const int64_t factor = largest_factor(n - 1);
-    if (is_real) return is_double ? n <= 1100 && factor > 7 : n <= 3000;
-    const bool is_short = n < 200;  // transforms of n - 1 are one function then
-    return factor > (is_double ? (is_short ? 13 : 11) : (is_short ? 11 : 5));
+    return PaddedLine<T>::serves(n) && (std::same_as<T, float> || !is_smooth(n - 1));
   }
   int64_t values() const { return is_real ? m_ / 2 + 1 : m_; }  // of a spectrum
   T* elements(void* work) const {
