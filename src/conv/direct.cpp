@@ -19,38 +19,41 @@ void one_dimension(const Row<S>& a, const StridedArray<T>& z) {
   }
 }
 
-// The planes of taps that meet something in the results at k, for dimensions 2 and up, in the order
-// of the sums.
+// The planes of taps that meet something in the results at k, in the order of the sums: the taps of
+// the last dimension change least often.
 template <class S, class T>
-int64_t list_planes(const Problem<T>& a, const Tap<S>* u, const S* v, const Sizes& row,
-                    const Sizes& k, Plane<S>* planes) {
-  const int64_t n = a.u.n[0], m = a.v.n[0], q = a.q[0], apart = a.apart;
-  int64_t count = 1, step = n * a.u.n[1];
-  planes[0] = {{u, v, 0, 0, 0}, a.u.n[1], a.v.n[1], a.p[1], a.q[1], n, row[1]};
-  // All planes once for each j, as change(plane, j) makes them.
-  const auto repeat = [&](int64_t from, int64_t to, const auto& change) {
-    const int64_t old = std::exchange(count, (to - from) * count);
-    for (int64_t j = to - 1; j >= from; --j)
-      for (int64_t i = old - 1; i >= 0; --i) change(planes[(j - from) * old + i] = planes[i], j);
-  };
-  for (int d = 1; d < max_dims; ++d) {
-    if (d > 1) {
-      const int64_t s = a.p[d] + a.q[d] * k[d];
-      repeat(std::max<int64_t>(0, -s), std::min(a.u.n[d], a.v.n[d] - s),
-             [&](Plane<S>& plane, int64_t j) { plane.u += j * step, plane.v += (s + j) * row[d]; });
-      step *= a.u.n[d];
-    }
-    // Taps j, j + apart, ... of a row meet every q-th element.
-    if (d == a.rank)
-      repeat(0, std::min(apart, n), [&](Plane<S>& plane, int64_t j) {
-        const int64_t e = a.p[0] + j, f = (e % q + q) % q;
-        plane.u += j * (n / apart) + std::min(j, n % apart);
-        plane.v += f * (m / q) + std::min(f, m % q);
-        plane.n = (n - j + apart - 1) / apart, plane.m = m / q + (f < m % q), plane.p = (e - f) / q;
-      });
+struct PlaneList {
+  const Problem<T>& a;
+  const Sizes &row, &k;
+  Plane<S>* end;
+
+  // All planes that differ from this one in dimensions 2 to d.
+  void add(const Plane<S>& plane, int d) {
+    if (d != a.rank) return add_taps(plane, d);
+    for (int64_t j = 0; j < std::min(a.apart, a.u.n[0]); ++j) add_taps(part(plane, j), d);
   }
-  return count;
-}
+
+ private:
+  void add_taps(Plane<S> plane, int d) {
+    if (d == 1) return void(*end++ = plane);
+    const int64_t s = a.p[d] + a.q[d] * k[d], from = std::max<int64_t>(0, -s),
+                  step = std::accumulate(a.u.n, a.u.n + d, int64_t{1}, std::multiplies());
+    plane.u += from * step, plane.v += (s + from) * row[d];
+    for (int64_t j = from; j < std::min(a.u.n[d], a.v.n[d] - s); ++j) {
+      add(plane, d - 1);
+      plane.u += step, plane.v += row[d];
+    }
+  }
+  // Taps j, j + apart, ... of each row. They meet every q-th element.
+  Plane<S> part(Plane<S> plane, int64_t j) const {
+    const int64_t n = a.u.n[0], m = a.v.n[0], q = a.q[0], apart = a.apart, e = a.p[0] + j,
+                  f = (e % q + q) % q;
+    plane.u += j * (n / apart) + std::min(j, n % apart);
+    plane.v += f * (m / q) + std::min(f, m % q);
+    plane.n = (n - j + apart - 1) / apart, plane.m = m / q + (f < m % q), plane.p = (e - f) / q;
+    return plane;
+  }
+};
 
 template <class S, class T>
 void write_plane(const StridedArray<T>& z, const Sizes& outer, const Plane<S>* planes,
@@ -101,8 +104,11 @@ int32_t direct(Problem<T> a) {
   Sizes outer;
   std::copy_n(a.z.n, max_dims, outer);
   outer[1] = 1;
+  const Plane<S> all = {{u.data, v}, a.u.n[1], a.v.n[1], a.p[1], a.q[1], a.u.n[0], row[1]};
   each_row(outer, [&](const Sizes& k) {
-    write_plane(a.z, k, planes.data, list_planes<S>(a, u.data, v, row, k, planes.data));
+    PlaneList<S, T> list{a, row, k, planes.data};
+    list.add(all, std::max(1, a.dims - 1));
+    write_plane(a.z, k, planes.data, list.end - planes.data);
   });
   return ok;
 }
