@@ -54,53 +54,50 @@ static_assert(offsetof(PdeParams, transforms) == 40 * 8 && offsetof(PdeParams, g
 // The reals begin with the lengths of the axes, which a commit turns into steps, q, and what counts
 // as q = 0. A sphere has the first latitude in the place of the third length.
 
-#define QEL_INIT_2D(name, T)                                                               \
-  QEL_KERNEL_FUNCTION(void, name, const T* ax, const T* bx, const T* ay, const T* by,      \
-                      const int64_t* nx, const int64_t* ny, const char* sides, const T* q, \
-                      PdeParams* params, T* reals, int64_t* status)
-#define QEL_INIT_3D(name, T)                                                                       \
-  QEL_KERNEL_FUNCTION(void, name, const T* ax, const T* bx, const T* ay, const T* by, const T* az, \
-                      const T* bz, const int64_t* nx, const int64_t* ny, const int64_t* nz,        \
-                      const char* sides, const T* q, PdeParams* params, T* reals, int64_t* status)
-#define QEL_INIT_SPHERE(name, T)                                                           \
-  QEL_KERNEL_FUNCTION(void, name, const T* ap, const T* bp, const T* at, const T* bt,      \
-                      const int64_t* np, const int64_t* nt, const T* q, PdeParams* params, \
-                      T* reals, int64_t* status)
+// ---- what the routines take ----
 
-#define QEL_STEP_2D(name, T)                                                            \
-  QEL_KERNEL_FUNCTION(void, name, T* f, const T* bd_ax, const T* bd_bx, const T* bd_ay, \
-                      const T* bd_by, void** xhandle, PdeParams* params, T* reals,      \
-                      int64_t* status)
+#define QEL_INIT_2D(T)                                                                      \
+  const T *ax, const T *bx, const T *ay, const T *by, const int64_t *nx, const int64_t *ny, \
+      const char *sides, const T *q, PdeParams *params, T *reals, int64_t *status
+#define QEL_INIT_3D(T)                                                                             \
+  const T *ax, const T *bx, const T *ay, const T *by, const T *az, const T *bz, const int64_t *nx, \
+      const int64_t *ny, const int64_t *nz, const char *sides, const T *q, PdeParams *params,      \
+      T *reals, int64_t *status
+#define QEL_INIT_SPHERE(T)                                                                  \
+  const T *ap, const T *bp, const T *at, const T *bt, const int64_t *np, const int64_t *nt, \
+      const T *q, PdeParams *params, T *reals, int64_t *status
+
+#define QEL_STEP_2D(T)                                                                  \
+  T *f, const T *bd_ax, const T *bd_bx, const T *bd_ay, const T *bd_by, void **xhandle, \
+      PdeParams *params, T *reals, int64_t *status
 // `...` is x_steps where the x intervals have their own lengths.
-#define QEL_STEP_3D(name, T, ...)                                                             \
-  QEL_KERNEL_FUNCTION(void, name, T* f, const T* bd_ax, const T* bd_bx, const T* bd_ay,       \
-                      const T* bd_by, const T* bd_az, const T* bd_bz, void** xhandle,         \
-                      void** yhandle, PdeParams* params, T* reals __VA_OPT__(, ) __VA_ARGS__, \
-                      int64_t* status)
-#define QEL_STEP_SECTOR(R, name, T) \
-  QEL_KERNEL_FUNCTION(R, name, T* f, void** handle, PdeParams* params, T* reals, int64_t* status)
-#define QEL_STEP_CIRCLES(R, name, T)                                                              \
-  QEL_KERNEL_FUNCTION(R, name, T* f, void** handle1, void** handle2, PdeParams* params, T* reals, \
-                      int64_t* status)
+#define QEL_STEP_3D(T, ...)                                                             \
+  T *f, const T *bd_ax, const T *bd_bx, const T *bd_ay, const T *bd_by, const T *bd_az, \
+      const T *bd_bz, void **xhandle, void **yhandle, PdeParams *params,                \
+      T *reals __VA_OPT__(, ) __VA_ARGS__, int64_t *status
+#define QEL_STEP_SECTOR(T) T *f, void **handle, PdeParams *params, T *reals, int64_t *status
+#define QEL_STEP_CIRCLES(T) \
+  T *f, void **handle1, void **handle2, PdeParams *params, T *reals, int64_t *status
 
-#define QEL_PROBLEMS(p, T)                                     \
-  QEL_INIT_2D(qel_pdepl_avx2_##p##_init_helmholtz_2d, T)       \
-  QEL_STEP_2D(qel_pdepl_avx2_##p##_commit_helmholtz_2d, T)     \
-  QEL_STEP_2D(qel_pdepl_avx2_##p##_helmholtz_2d, T)            \
-  QEL_INIT_3D(qel_pdepl_avx2_##p##_init_helmholtz_3d, T)       \
-  QEL_STEP_3D(qel_pdepl_avx2_##p##_commit_helmholtz_3d, T)     \
-  QEL_STEP_3D(qel_pdepl_avx2_##p##_helmholtz_3d, T)            \
-  QEL_INIT_SPHERE(qel_pdepl_avx2_##p##_init_sph_np, T)         \
-  QEL_STEP_SECTOR(void, qel_pdepl_avx2_##p##_commit_sph_np, T) \
-  QEL_STEP_SECTOR(int64_t, qel_pdepl_avx2_##p##_sph_np, T)     \
-  QEL_INIT_SPHERE(qel_pdepl_avx2_##p##_init_sph_p, T)          \
-  QEL_STEP_CIRCLES(void, qel_pdepl_avx2_##p##_commit_sph_p, T) \
-  QEL_STEP_CIRCLES(int64_t, qel_pdepl_avx2_##p##_sph_p, T)
+#define QEL_PROBLEMS(p, T)                                                            \
+  QEL_KERNEL_FUNCTION(void, qel_pdepl_avx2_##p##_init_helmholtz_2d, QEL_INIT_2D(T))   \
+  QEL_KERNEL_FUNCTION(void, qel_pdepl_avx2_##p##_commit_helmholtz_2d, QEL_STEP_2D(T)) \
+  QEL_KERNEL_FUNCTION(void, qel_pdepl_avx2_##p##_helmholtz_2d, QEL_STEP_2D(T))        \
+  QEL_KERNEL_FUNCTION(void, qel_pdepl_avx2_##p##_init_helmholtz_3d, QEL_INIT_3D(T))   \
+  QEL_KERNEL_FUNCTION(void, qel_pdepl_avx2_##p##_commit_helmholtz_3d, QEL_STEP_3D(T)) \
+  QEL_KERNEL_FUNCTION(void, qel_pdepl_avx2_##p##_helmholtz_3d, QEL_STEP_3D(T))        \
+  QEL_KERNEL_FUNCTION(void, qel_pdepl_avx2_##p##_init_sph_np, QEL_INIT_SPHERE(T))     \
+  QEL_KERNEL_FUNCTION(void, qel_pdepl_avx2_##p##_commit_sph_np, QEL_STEP_SECTOR(T))   \
+  QEL_KERNEL_FUNCTION(int64_t, qel_pdepl_avx2_##p##_sph_np, QEL_STEP_SECTOR(T))       \
+  QEL_KERNEL_FUNCTION(void, qel_pdepl_avx2_##p##_init_sph_p, QEL_INIT_SPHERE(T))      \
+  QEL_KERNEL_FUNCTION(void, qel_pdepl_avx2_##p##_commit_sph_p, QEL_STEP_CIRCLES(T))   \
+  QEL_KERNEL_FUNCTION(int64_t, qel_pdepl_avx2_##p##_sph_p, QEL_STEP_CIRCLES(T))
 QEL_FOR_SD(QEL_PROBLEMS)
 
-QEL_INIT_3D(qel_pdepl_avx2_s_init_helmholtz_nonuniform_3d, float)
-QEL_STEP_3D(qel_pdepl_avx2_s_commit_helmholtz_nonuniform_3d, float, const float* x_steps)
-QEL_STEP_3D(qel_pdepl_avx2_s_helmholtz_nonuniform_3d, float)
+QEL_KERNEL_FUNCTION(void, qel_pdepl_avx2_s_init_helmholtz_nonuniform_3d, QEL_INIT_3D(float))
+QEL_KERNEL_FUNCTION(void, qel_pdepl_avx2_s_commit_helmholtz_nonuniform_3d,
+                    QEL_STEP_3D(float, const float* x_steps))
+QEL_KERNEL_FUNCTION(void, qel_pdepl_avx2_s_helmholtz_nonuniform_3d, QEL_STEP_3D(float))
 
 QEL_KERNEL_FUNCTION(void, qel_pdepl_avx2_free_helmholtz_2d, void** xhandle, PdeParams* params,
                     int64_t* status)

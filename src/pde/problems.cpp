@@ -96,86 +96,57 @@ void free(PdeParams* params, int64_t* status, Handle... handles) {
 using namespace qel;
 using namespace qel::pde;
 
-#define INIT_2D(shape, name, T)                                                               \
-  QEL_EXPORT void name(const T* ax, const T* bx, const T* ay, const T* by, const int64_t* nx, \
-                       const int64_t* ny, const char* sides, const T* q, PdeParams* params,   \
-                       T* reals, int64_t* status) {                                           \
-    init<T>(shape, {ax, ay}, {bx, by}, {nx, ny}, sides, *q, params, reals, status);           \
-  }
-#define INIT_3D(shape, name, T)                                                                 \
-  QEL_EXPORT void name(const T* ax, const T* bx, const T* ay, const T* by, const T* az,         \
-                       const T* bz, const int64_t* nx, const int64_t* ny, const int64_t* nz,    \
-                       const char* sides, const T* q, PdeParams* params, T* reals,              \
-                       int64_t* status) {                                                       \
-    init<T>(shape, {ax, ay, az}, {bx, by, bz}, {nx, ny, nz}, sides, *q, params, reals, status); \
-  }
-#define INIT_SPHERE(shape, name, T)                                                           \
-  QEL_EXPORT void name(const T* ap, const T* bp, const T* at, const T* bt, const int64_t* np, \
-                       const int64_t* nt, const T* q, PdeParams* params, T* reals,            \
-                       int64_t* status) {                                                     \
-    init<T>(shape, {ap, at}, {bp, bt}, {np, nt}, nullptr, *q, params, reals, status);         \
-  }
-
 #define PLANE(p, T)                                                                            \
-  INIT_2D(rectangle, qel_pdepl_avx2_##p##_init_helmholtz_2d, T)                                \
-  QEL_EXPORT void qel_pdepl_avx2_##p##_commit_helmholtz_2d(                                    \
-      T* f, const T* bd_ax, const T* bd_bx, const T* bd_ay, const T* bd_by, void** xhandle,    \
-      PdeParams* params, T* reals, int64_t* status) {                                          \
+  QEL_EXPORT void qel_pdepl_avx2_##p##_init_helmholtz_2d(QEL_INIT_2D(T)) {                     \
+    init<T>(rectangle, {ax, ay}, {bx, by}, {nx, ny}, sides, *q, params, reals, status);        \
+  }                                                                                            \
+  QEL_EXPORT void qel_pdepl_avx2_##p##_commit_helmholtz_2d(QEL_STEP_2D(T)) {                   \
     Problem<T>{rectangle, *params, reals, status}.commit(f, {bd_ax, bd_bx, bd_ay, bd_by},      \
                                                          {xhandle}, nullptr);                  \
   }                                                                                            \
-  QEL_EXPORT void qel_pdepl_avx2_##p##_helmholtz_2d(                                           \
-      T* f, const T* bd_ax, const T* bd_bx, const T* bd_ay, const T* bd_by, void** xhandle,    \
-      PdeParams* params, T* reals, int64_t* status) {                                          \
+  QEL_EXPORT void qel_pdepl_avx2_##p##_helmholtz_2d(QEL_STEP_2D(T)) {                          \
     solve<T>({rectangle, *params, reals, status}, f, {bd_ax, bd_bx, bd_ay, bd_by}, {xhandle}); \
   }
 QEL_FOR_SD(PLANE)
 
-#define COMMIT_3D(shape, name, T, x_steps, ...)                                                   \
-  QEL_EXPORT void name(T* f, const T* bd_ax, const T* bd_bx, const T* bd_ay, const T* bd_by,      \
-                       const T* bd_az, const T* bd_bz, void** xhandle, void** yhandle,            \
-                       PdeParams* params, T* reals __VA_OPT__(, ) __VA_ARGS__, int64_t* status) { \
-    Problem<T>{shape, *params, reals, status}.commit(                                             \
-        f, {bd_ax, bd_bx, bd_ay, bd_by, bd_az, bd_bz}, {xhandle, yhandle}, x_steps);              \
+#define SPACE(shape, p, problem, T, x_steps, ...)                                               \
+  QEL_EXPORT void qel_pdepl_avx2_##p##_init_##problem(QEL_INIT_3D(T)) {                         \
+    init<T>(shape, {ax, ay, az}, {bx, by, bz}, {nx, ny, nz}, sides, *q, params, reals, status); \
+  }                                                                                             \
+  QEL_EXPORT void qel_pdepl_avx2_##p##_commit_##problem(                                        \
+      QEL_STEP_3D(T __VA_OPT__(, ) __VA_ARGS__)) {                                              \
+    Problem<T>{shape, *params, reals, status}.commit(                                           \
+        f, {bd_ax, bd_bx, bd_ay, bd_by, bd_az, bd_bz}, {xhandle, yhandle}, x_steps);            \
+  }                                                                                             \
+  QEL_EXPORT void qel_pdepl_avx2_##p##_##problem(QEL_STEP_3D(T)) {                              \
+    solve<T>({shape, *params, reals, status}, f, {bd_ax, bd_bx, bd_ay, bd_by, bd_az, bd_bz},    \
+             {xhandle, yhandle});                                                               \
   }
-#define SOLVE_3D(shape, name, T)                                                             \
-  QEL_EXPORT void name(T* f, const T* bd_ax, const T* bd_bx, const T* bd_ay, const T* bd_by, \
-                       const T* bd_az, const T* bd_bz, void** xhandle, void** yhandle,       \
-                       PdeParams* params, T* reals, int64_t* status) {                       \
-    solve<T>({shape, *params, reals, status}, f, {bd_ax, bd_bx, bd_ay, bd_by, bd_az, bd_bz}, \
-             {xhandle, yhandle});                                                            \
-  }
-#define BOX(p, T)                                                         \
-  INIT_3D(box<T>, qel_pdepl_avx2_##p##_init_helmholtz_3d, T)              \
-  COMMIT_3D(box<T>, qel_pdepl_avx2_##p##_commit_helmholtz_3d, T, nullptr) \
-  SOLVE_3D(box<T>, qel_pdepl_avx2_##p##_helmholtz_3d, T)
+#define BOX(p, T) SPACE(box<T>, p, helmholtz_3d, T, nullptr)
 QEL_FOR_SD(BOX)
-INIT_3D(own_steps, qel_pdepl_avx2_s_init_helmholtz_nonuniform_3d, float)
-COMMIT_3D(own_steps, qel_pdepl_avx2_s_commit_helmholtz_nonuniform_3d, float, x_steps,
-          const float* x_steps)
-SOLVE_3D(own_steps, qel_pdepl_avx2_s_helmholtz_nonuniform_3d, float)
+SPACE(own_steps, s, helmholtz_nonuniform_3d, float, x_steps, const float* x_steps)
 
 // The first handle of whole circles stays empty: they need one transform.
-#define SPHERE(p, T)                                                                               \
-  INIT_SPHERE(sector, qel_pdepl_avx2_##p##_init_sph_np, T)                                         \
-  QEL_EXPORT void qel_pdepl_avx2_##p##_commit_sph_np(T* f, void** handle, PdeParams* params,       \
-                                                     T* reals, int64_t* status) {                  \
-    Problem<T>{sector, *params, reals, status}.commit(f, {}, {handle}, nullptr);                   \
-  }                                                                                                \
-  QEL_EXPORT int64_t qel_pdepl_avx2_##p##_sph_np(T* f, void** handle, PdeParams* params, T* reals, \
-                                                 int64_t* status) {                                \
-    solve<T>({sector, *params, reals, status}, f, {}, {handle});                                   \
-    return *status;                                                                                \
-  }                                                                                                \
-  INIT_SPHERE(circles, qel_pdepl_avx2_##p##_init_sph_p, T)                                         \
-  QEL_EXPORT void qel_pdepl_avx2_##p##_commit_sph_p(                                               \
-      T* f, void** handle1, void** handle2, PdeParams* params, T* reals, int64_t* status) {        \
-    Problem<T>{circles, *params, reals, status}.commit(f, {}, {handle2, handle1}, nullptr);        \
-  }                                                                                                \
-  QEL_EXPORT int64_t qel_pdepl_avx2_##p##_sph_p(T* f, void** handle1, void** handle2,              \
-                                                PdeParams* params, T* reals, int64_t* status) {    \
-    solve<T>({circles, *params, reals, status}, f, {}, {handle2, handle1});                        \
-    return *status;                                                                                \
+#define SPHERE(p, T)                                                                        \
+  QEL_EXPORT void qel_pdepl_avx2_##p##_init_sph_np(QEL_INIT_SPHERE(T)) {                    \
+    init<T>(sector, {ap, at}, {bp, bt}, {np, nt}, nullptr, *q, params, reals, status);      \
+  }                                                                                         \
+  QEL_EXPORT void qel_pdepl_avx2_##p##_commit_sph_np(QEL_STEP_SECTOR(T)) {                  \
+    Problem<T>{sector, *params, reals, status}.commit(f, {}, {handle}, nullptr);            \
+  }                                                                                         \
+  QEL_EXPORT int64_t qel_pdepl_avx2_##p##_sph_np(QEL_STEP_SECTOR(T)) {                      \
+    solve<T>({sector, *params, reals, status}, f, {}, {handle});                            \
+    return *status;                                                                         \
+  }                                                                                         \
+  QEL_EXPORT void qel_pdepl_avx2_##p##_init_sph_p(QEL_INIT_SPHERE(T)) {                     \
+    init<T>(circles, {ap, at}, {bp, bt}, {np, nt}, nullptr, *q, params, reals, status);     \
+  }                                                                                         \
+  QEL_EXPORT void qel_pdepl_avx2_##p##_commit_sph_p(QEL_STEP_CIRCLES(T)) {                  \
+    Problem<T>{circles, *params, reals, status}.commit(f, {}, {handle2, handle1}, nullptr); \
+  }                                                                                         \
+  QEL_EXPORT int64_t qel_pdepl_avx2_##p##_sph_p(QEL_STEP_CIRCLES(T)) {                      \
+    solve<T>({circles, *params, reals, status}, f, {}, {handle2, handle1});                 \
+    return *status;                                                                         \
   }
 QEL_FOR_SD(SPHERE)
 
