@@ -1,7 +1,6 @@
 // The bits of products and solves with many columns: every sum follows the plan that its table
 // gives.
 
-#include "spblas/mirrored.hpp"
 #include "spblas/solves.hpp"
 #include "tests/spblas/classic.hpp"
 

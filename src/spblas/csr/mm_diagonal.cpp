@@ -1,11 +1,57 @@
 // C := beta * C + alpha * op(D) * B for a diagonal matrix in compressed rows: what lies beside the
-// diagonal does not count. Exports call multiply_diagonal(), and that add_diagonal() of
-// mirrored.hpp, panel by panel; a unit diagonal is a matter of adding vectors.
+// diagonal does not count. Exports call multiply_diagonal(), and that add_diagonal(), panel by
+// panel; a unit diagonal is a matter of adding vectors.
 
 #include "core_api/blas.hpp"
-#include "spblas/mirrored.hpp"
+#include "spblas/products.hpp"
 
 namespace qel::spblas {
+
+// Entries on the diagonal in whole blocks of this length are rounded before they are added.
+template <class T, class Int>
+constexpr int diagonal_block(bool by_columns, int base) {
+  constexpr bool wide = sizeof(Int) == 8;
+  if (Complex<T> || (wide && !by_columns)) return 0;
+  if (std::same_as<T, float>) return 8;
+  if (wide) return 4;
+  return base == 0 ? 8 : by_columns ? 16 : 0;
+}
+// y(r) := beta * y(r) + (alpha * value) * x(r) for the entries on the diagonal
+template <int count, class T, class Int, class X, class Y>
+[[gnu::noinline]] void add_diagonal(Range rows, const StoredCsr<T, Int>& a, int block, T alpha, X x,
+                                    Y y, T beta) {
+  using Part = typename X::Part;
+  const int base = a.base;
+  const bool conjugated = a.conjugated;
+  const bool overwrite = is_zero(beta);
+  for (int64_t r = rows.begin; r < rows.end; ++r) {
+    const Row<T, Int> row = a[r];
+    const Int own = r + base;
+    const int64_t in_blocks = block > 0 && row.count > 0 ? row.count - row.count % block : 0;
+    Part result[count], apart[count];
+    EACH(p, count) {
+      result[p] = overwrite ? Part{} : scaled(load<Part>(y.at(r, p)), splat<Part>(beta));
+      apart[p] = -Part{};  // -0 changes nothing that it is added to
+    }
+    const auto next = [&](int64_t i) {
+      while (i < row.count && row.column[i] != own) ++i;
+      return i;
+    };
+    for (int64_t i = next(0); i < row.count; i = next(i + 1)) {
+      const T value = conjugated ? conj(row.value[i]) : row.value[i];
+      const Part factor = splat<Part>(scaled(value, alpha));
+      EACH(p, count) {
+        const Part element = load<Part>(x.at(own, p));
+        if (i < in_blocks)
+          apart[p] = add_product<false>(apart[p], element, factor);
+        else
+          result[p] = add_product<true>(result[p], element, factor);
+      }
+    }
+    EACH(p, count) store(y.at(r, p), result[p] + apart[p]);
+  }
+}
+
 namespace {
 
 template <bool by_columns, class T, class Int>

@@ -1,10 +1,58 @@
 // C := beta * C + alpha * op(A) * B for symmetric and Hermitian matrices in compressed rows, of
-// which one triangle is stored. Exports call multiply_columns(), and that mirror_triangle() of
-// mirrored.hpp, panel by panel.
+// which one triangle is stored. Exports call multiply_columns(), and that mirror_triangle(), panel
+// by panel.
 
-#include "spblas/mirrored.hpp"
+#include "spblas/products.hpp"
 
 namespace qel::spblas {
+
+// How the matrix follows from its triangle.
+struct MirroredTriangle {
+  bool upper, unit;
+  bool conjugated;  // the mirror of a value; the matrix tells about the value in its row
+  bool unit_last;   // the unit diagonal joins a row's sum after the entries
+};
+// y += alpha * A * x, where one stored triangle gives the whole matrix. In complex mirrored terms
+// the stored value leads, or alpha * x.
+template <bool value_leads, int count, class T, class Int, class X, class Y>
+[[gnu::noinline]] void mirror_triangle(Range rows, const StoredCsr<T, Int>& a,
+                                       MirroredTriangle mirror, T alpha, X x, Y y) {
+  using Part = typename X::Part;
+  const int base = a.base;
+  const bool conjugated = a.conjugated;
+  for (int64_t r = rows.begin; r < rows.end; ++r) {
+    const Row<T, Int> row = a[r];
+    const Int own = r + base;
+    const Side<Int> triangle(mirror.upper, own, false);
+    fetch_row_ahead<count>(a, r, rows.all, x);
+    Part factor[count], sums[count];
+    EACH(p, count) {
+      const Part element = load<Part>(x.at(own, p));
+      factor[p] = scaled(element, splat<Part>(alpha));
+      sums[p] = mirror.unit && !mirror.unit_last ? element : Part{};
+    }
+    for (int64_t i = 0; i < row.count; ++i) {
+      const Int column = row.column[i];
+      const bool beside = triangle(column);
+      if (!beside && (mirror.unit || column != own)) continue;
+      const T stored = row.value[i];
+      const Part value = splat<Part>(conjugated ? conj(stored) : stored);
+      const Part mirrored = splat<Part>(mirror.conjugated ? conj(stored) : stored);
+      EACH(p, count) {
+        const auto target = y.at(column, p);
+        if (beside)
+          store(target, value_leads ? add_product<true>(load<Part>(target), mirrored, factor[p])
+                                    : add_product<true>(load<Part>(target), factor[p], mirrored));
+        sums[p] = add_product<true>(sums[p], load<Part>(x.at(column, p)), value);
+      }
+    }
+    EACH(p, count) {
+      if (mirror.unit && mirror.unit_last) sums[p] = sums[p] + load<Part>(x.at(own, p));
+      store(y.at(own, p), add_scaled(load<Part>(y.at(own, p)), sums[p], splat<Part>(alpha)));
+    }
+  }
+}
+
 namespace {
 
 template <bool by_columns, class T, class Int>

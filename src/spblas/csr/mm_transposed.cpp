@@ -1,9 +1,71 @@
 // C := beta * C + alpha * op(A)' * B for general and triangular matrices in compressed rows.
-// Exports call multiply_columns(), and that scatter_rows() of products.hpp, panel by panel.
+// Exports call multiply_columns(), and that scatter_rows(), panel by panel.
 
 #include "spblas/products.hpp"
 
 namespace qel::spblas {
+
+// y(column) += value * factor for the entries that count. Of complex factors `factor` leads in
+// single precision and the value in double, or else the other one.
+template <int count, bool other_leads = false, class T, class Int, class Y, class Counted>
+inline void add_multiples(const Row<T, Int>& row, bool conjugated,
+                          const typename Y::Part (&factor)[count], Y y, const Counted& counted) {
+  using Part = typename Y::Part;
+  for_counted(row, conjugated, counted, [&](Int column, T value) {
+    const Part element = splat<Part>(value);
+    EACH(p, count) {
+      const auto target = y.at(column, p);
+      const Part old = load<Part>(target);
+      store(target, other_leads ? add_scaled(old, factor[p], element)
+                                : add_scaled(old, element, factor[p]));
+    }
+  });
+}
+
+struct ScatterOrder {
+  int step = 1;  // in `c` the value leads behind the last whole step of a row, a power of two
+  bool fused_unit = false;  // how alpha * x of a unit diagonal is added; else it is rounded first
+};
+template <class T, class Int>
+constexpr ScatterOrder scatter_order(const Variant& v) {
+  constexpr bool wide = sizeof(Int) == 8;
+  ScatterOrder order{.fused_unit = !wide && !v.by_columns};
+  if (std::same_as<T, ComplexFloat> && v.unit && (v.by_columns || !wide))
+    order.step = v.by_columns || v.base == 1 || !is_conjugated(v.op) ? 4 : 2;
+  return order;
+}
+
+// y += alpha * op(A)' * x
+template <int count, class T, class Int, class X, class Y, class Shape>
+[[gnu::noinline]] void scatter_rows(Range rows, const StoredCsr<T, Int>& a, Shape shape,
+                                    ScatterOrder order, T alpha, X x, Y y) {
+  using Part = typename X::Part;
+  const int base = a.base;
+  const bool conjugated = a.conjugated;
+  constexpr bool in_steps = std::same_as<T, ComplexFloat> && std::same_as<Shape, OneTriangle>;
+  for (int64_t r = rows.begin; r < rows.end; ++r) {
+    const Int own = r + base;
+    const auto counted = shape(own);
+    Row<T, Int> row = a[r];
+    Part factor[count];
+    EACH(p, count) factor[p] = scaled(load<Part>(x.at(r, p)), splat<Part>(alpha));
+    if constexpr (in_steps) {
+      const int64_t left = row.count > 0 ? row.count & (order.step - 1) : 0;
+      row.count -= left;
+      add_multiples<count>(row, conjugated, factor, y, counted);
+      row = {row.value + row.count, row.column + row.count, left};
+    }
+    add_multiples<count, in_steps>(row, conjugated, factor, y, counted);
+    if (shape.unit)
+      EACH(p, count) {
+        const Part old = load<Part>(y.at(own, p));
+        store(y.at(own, p), order.fused_unit
+                                ? add_scaled(old, load<Part>(x.at(r, p)), splat<Part>(alpha))
+                                : old + factor[p]);
+      }
+  }
+}
+
 namespace {
 
 template <bool by_columns, class T, class Int>
