@@ -12,7 +12,8 @@
 // pointer names the lowest element in memory: with a negative stride, element 0 is at the far end.
 // Results may take the place of either operand.
 //
-// Every call returns 0 or what is wrong:
+// Every call returns 0 or what is wrong; shapes, starts and decimations are judged when the task is
+// executed:
 //   -4            no memory for a task
 //   -5            a null pointer to a task, a shape or a setting
 //   -2000         double data and single internal precision in one dimension
@@ -20,7 +21,7 @@
 //   -2211, -2212  a setting that does not exist, or is fixed
 //   -2230, -2240  an extension that cannot be copied, or released
 //   -2301         the number of dimensions
-//   -2302, -2303  a start outside of r, or a decimation that leads there or is below 1
+//   -2302, -2303  a start outside of r; a decimation below 1, or a last result outside of r
 //   -2311 ...     the shape of x, -2312 of y, -2313 of z
 //   -2323         a stride of 0 in z
 //   -2331 ...     null data for x, -2332 for y, -2333 for z

@@ -6,6 +6,7 @@
 #include "kernel_api/function.hpp"
 #include "kernel_api/gemm_records.hpp"
 
+// GEMMT computes one triangle of C, GEMMGER the product of a column and a row with increments.
 #define GEMM_FAMILY(p, T)                                                                          \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##gemmt, const char* uplo, const char* transa,       \
                       const char* transb, const int64_t* n, const int64_t* k, const T* alpha,      \
@@ -47,7 +48,8 @@ PACK(zgemm_copybc, ComplexDouble)
 #undef PACK
 
 // Operand 'A', m by k, or 'B', k by n, for a caller to keep: the size of its buffer in bytes, and
-// alpha * op(X) written there column by column.
+// alpha * op(X) written there column by column, as a matrix that GEMM takes with 'N' and 1. The
+// size leaves megabytes free: ldd elements for each column would do.
 #define PACKED_GEMM(p, T)                                                                      \
   QEL_KERNEL_FUNCTION(int64_t, qel_blas_avx2_##p##gemm_pack_get_size, const char* identifier,  \
                       const int64_t* m, const int64_t* n, const int64_t* k)                    \

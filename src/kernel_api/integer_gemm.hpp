@@ -7,7 +7,7 @@
 #include "kernel_api/integer_records.hpp"
 
 // C := alpha * (op(A) + ao) * (op(B) + bo) + beta * C + co; offsetc says what co holds: 'F' one
-// value, 'R' one for each column, 'C' one for each row.
+// value, 'R' one for each column, 'C' one for each row. None of the offsets may be null.
 #define INTEGER_GEMM(name, A, B)                                                                   \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_xgemm_##name, const char* transa, const char* transb,    \
                       const char* offsetc, const int64_t* m, const int64_t* n, const int64_t* k,   \

@@ -1,13 +1,15 @@
 #pragma once
 
 // Generated GEMM kernels (jit_records.hpp): made for one problem, fetched from their handle, and
-// called with the three matrices. The last form is GEMM through the cache of such kernels.
+// called with the three matrices. The last form is GEMM through the cache of such kernels. The core
+// library makes no machine code, so they take as long as GEMM; only products of a small matrix with
+// a vector are faster.
 
 #include "kernel_api/function.hpp"
 #include "kernel_api/jit_records.hpp"
 
-// The first character of transa may be 'O', 'U' or 'V' for 'N', 'T' or 'C' with row-major matrices;
-// the second form has the layout, 'C' or 'R', apart.
+// Creating returns 0, or 2 without memory. The first character of transa may be 'O', 'U' or 'V' for
+// 'N', 'T' or 'C' with row-major matrices; the second form has the layout, 'C' or 'R', apart.
 #define JIT(p, T)                                                                                \
   QEL_KERNEL_FUNCTION(int32_t, qel_blas_avx2_qel_jit_create_##p##gemm,                           \
                       qel::JitGemmHandle<T>** out, const char* transa, const char* transb,       \

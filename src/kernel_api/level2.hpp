@@ -19,6 +19,7 @@ GENERAL(sc, float, ComplexFloat)
 GENERAL(dz, double, ComplexDouble)
 #undef GENERAL
 
+// y1 := alpha * A * x1 + beta * y1 and y2 := alpha * A' * x2 + beta * y2, conjugated if complex.
 #define TWO_PRODUCTS(name, T)                                                                 \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##name, const int64_t* m, const int64_t* n,         \
                       const T* alpha, const T* a, const int64_t* lda, const T* x1,            \

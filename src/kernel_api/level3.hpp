@@ -5,6 +5,7 @@
 
 #include "kernel_api/function.hpp"
 
+// The second form is C := beta * C.
 #define GEMM(p, T)                                                                              \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##gemm, const char* transa, const char* transb,   \
                       const int64_t* m, const int64_t* n, const int64_t* k, const T* alpha,     \
@@ -15,7 +16,7 @@
 QEL_FOR_SDCZ(GEMM)
 #undef GEMM
 
-// ---- symmetric, Hermitian and triangular operations ----
+// ---- symmetric, Hermitian and triangular operations; the names with _pst do not pack ----
 
 #define SYMM(name, T)                                                                          \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##name, const char* side, const char* uplo,         \

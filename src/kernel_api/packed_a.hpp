@@ -1,8 +1,12 @@
 #pragma once
 
-// GEMM with an op(A) that is packed once. The last arguments of the team form: team, teams, panel
-// of B, panels of B, thread, threads of the team, and its barrier. Results: 0 when the phase is
-// done; 1 when it is not, or when a product was computed without the packed A.
+// GEMM with an op(A) that is packed once. Each phase is a call with the arguments of GEMM: `create`
+// makes room for m by k, `pack` puts alpha * op(A) there, and any number of calls compute. They
+// bring the same A and alpha, and see no change of its elements until it is packed again.
+//
+// The last arguments of the team form: team, teams, panel of B, panels of B, thread, threads of the
+// team, and its barrier. Results: 0 when the phase is done; 1 when it is not, or when a product was
+// computed without the packed A.
 
 #include "kernel_api/function.hpp"
 

@@ -2,13 +2,15 @@
 
 // Poisson and Helmholtz problems, -div grad u + q u = f, on a rectangle, a box and a sphere. The
 // calls come in this order: init, commit, solve, free. All state is the caller's and serves one
-// call at a time. A new right-hand side needs a new commit, with state 9.
+// call at a time. A new right-hand side needs a new commit, with 9 as the state in the parameters:
+// otherwise u is wrong, and the status 0.
 //
-// An axis with n intervals has n + 1 nodes. f holds the right-hand side at all nodes, x the
-// fastest, and u after the solve. `sides` has a letter for each side, in the order ax, bx, ay, by,
-// az, bz: D where u is known, N where its slope is, P at both ends of a circle. The arrays bd_ax to
-// bd_bz have what is known there, at all nodes of the side in the order of f; slopes point outward.
-// Commit and solve get the same arrays. `reals` has to have 3 * (nx + ny + nz) + 14 elements.
+// An axis with n intervals has n + 1 nodes; n is at least 2, and 4 if the axis is periodic. f holds
+// the right-hand side at all nodes, x the fastest, and u after the solve. `sides` has a letter for
+// each side, in the order ax, bx, ay, by, az, bz: D where u is known, N where its slope is, P at
+// both ends of a circle. The arrays bd_ax to bd_bz have what is known there, at all nodes of the
+// side in the order of f; slopes point outward. For periodic sides they may be null. Commit and
+// solve get the same arrays. `reals` has to have 3 * (nx + ny + nz) + 14 elements.
 //
 // On a sphere f has np + 1 longitudes, from ap to bp, the fastest, and nt + 1 angles from the north
 // pole, from at to bt, in radians. The routines with sph_np solve a part of each circle, with u = 0
@@ -17,7 +19,8 @@
 // be q again, and with whole circles reals[0] and reals[1] the lengths bp - ap and bt - at.
 //
 // The status is 0, or 1 for a warning: q < 0 at a commit, or a solution that is right up to a
-// constant, of which the mean is 0. Below 0 it is an error, and a message tells which.
+// constant, of which the mean is 0. Below 0 it is an error, and a message tells which. There the
+// parameters are numbers, PdeIntParams[0] and so on, and `reals` is PdeRealParams.
 
 #include "kernel_api/trig.hpp"
 

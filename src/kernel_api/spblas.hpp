@@ -2,6 +2,26 @@
 
 // Argument lists of the classic sparse kernels. The exports are many and alike, so whoever needs
 // one declares it: QEL_KERNEL_FUNCTION(void, NAME, QEL_CSR_MVOUT_PAR(double, int64_t))
+//
+// A name tells what the kernel does, as in qel_spblas_avx2_dcsr0ntlnc__svout_seq (lp64_avx2_ where
+// integers have 32 bits). Between precision and storage and the kind of product stand six
+// characters:
+//
+//   0 1          index base
+//   n t c s      operation: none, transposed, conjugate transposed, conjugated
+//   g s h a t d  matrix: general, symmetric, Hermitian, anti-symmetric, triangular, diagonal
+//   l u _        stored triangle
+//   n u _        diagonal: stored, unit
+//   c f          dense operands by rows, by columns
+//
+// Behind them stands what is done:
+//
+//   mv mm   products with one vector, with many
+//   sv sm   solves in place, for one right-hand side, for many
+//
+// and then whether a call gets a range, for one of several threads (par), or does all (seq). Ranges
+// go from `first` to `last` and count from 1, whatever the index base. Not every name exists:
+// `nm -D libqel_avx2.so` lists those that do.
 
 #include "kernel_api/function.hpp"
 

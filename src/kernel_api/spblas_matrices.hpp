@@ -67,8 +67,20 @@
 #define QEL_SPLIT_SYMU_PAR(T, Int) \
   const Int *n, const Int *length, const Int *before, const void *, const T *const *part, T *y
 
-// Between compressed rows (a, ja, ia) and other storages, as `job` says. job[0] = 0 converts from
-// compressed rows; to them if the other storage is dense.
+// Between compressed rows (a, ja, ia) and other storages, as the six integers of `job` say. job[0]
+// is 0 from compressed rows, else 1; for dense matrices it is the other way round. job[1] is the
+// base of the rows, job[2] that of the other storage, job[4] the room for entries in the result.
+// The others, first from compressed rows and then to them:
+//   csrcoo  job[5] = 3. To rows 0; job[0] = 2 sorts them.
+//   csrcsc  job[5] = 1 with values, 0 without.
+//   dnscsr  job[1] = 0 for a dense matrix by rows, 1 by columns; job[2] is the base; job[3] = 0
+//           lower triangle, 1 upper, 2 all. To rows job[5] = 1, or 0 for ia alone.
+//   csrsky  job[3] = 0 lower triangle, 1 upper; job[5] = 0, or 1 for `start` alone.
+//   csrdia  job[5] = 10 finds the diagonals, 0 takes those of `distance`; 1 more puts the others
+//           into `rem`. To rows 0 leaves out zeros.
+//   csrbsr  job[5] = 1, or -1 to count the blocks in start[0]. Blocks lie by rows for base 0, by
+//           columns for base 1. To rows job[3] = 1 leaves out zeros.
+// `info` is 0 when all went well.
 #define QEL_CSRCOO(T, Int)                                                                       \
   const Int *job, const Int *m, QEL_CSR_OUT(T, Int, a), Int *nnz, T *val, Int *row, Int *column, \
       Int *info

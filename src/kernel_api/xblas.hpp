@@ -1,8 +1,12 @@
 #pragma once
 
-// Matrix-vector products whose sums are kept in a precision of the caller's choice. The forms with
-// a 2 take x as the sum of two vectors. All but gemv may read y even where beta is 0: it has to be
-// set.
+// Matrix-vector products whose sums are kept in a precision of the caller's choice: `prec` is 211
+// for single, 212 for double and 214 for twice double. The forms with a 2 take x as the sum of two
+// vectors. Everything goes by address; matrices are column-major. All but gemv may read y even
+// where beta is 0: it has to be set.
+//
+// trans is 111 for A, 112 for its transpose, 113 for the conjugate transpose; uplo is 121 for the
+// upper triangle, 122 for the lower one. Messages count a storage order in front of the arguments.
 
 #include "kernel_api/function.hpp"
 

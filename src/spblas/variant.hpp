@@ -1,24 +1,8 @@
 #pragma once
 
-// A classic sparse kernel is named by what it does, as in qel_spblas_avx2_dcsr0nslnc__mvout_par
-// (lp64_avx2_ where integers have 32 bits). Between precision and storage and the kind of product
-// stand six characters:
-//
-//   0 1          index base
-//   n t c s      operation: none, transposed, conjugate transposed, conjugated
-//   g s h a t d  matrix: general, symmetric, Hermitian, anti-symmetric, triangular, diagonal
-//   l u _        stored triangle
-//   n u _        diagonal: stored, unit
-//   c f          dense operands by rows, by columns
-//
-// Behind them stands what is done:
-//
-//   mv mm   products with one vector, with many
-//   sv sm   solves in place, for one right-hand side, for many
-//
-// and then whether a call gets a range, for one of several threads (par), or does all (seq). So the
-// name leads to the file: coo and dia have one for products and one for solves each; csr, one for
-// each kind of matrix, with `mm_` or `_columns` in its name for many vectors. bsr has products in
+// A classic sparse kernel is named by what it does, as kernel_api/spblas.hpp explains. So the name
+// leads to the file: coo and dia have one for products and one for solves each; csr, one for each
+// kind of matrix, with `mm_` or `_columns` in its name for many vectors. bsr has products in
 // bsr/product.hpp and solves in bsr/solve.hpp. There the macro that stamps the name calls the
 // function that picks a kernel.
 //
