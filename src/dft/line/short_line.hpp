@@ -22,7 +22,7 @@ struct MatrixSize {
 template <class C>
 class ShortLine {
  public:
-  static constexpr int64_t longest = 1024;
+  static constexpr int64_t longest = 1024;  // for which run_copy() has a place
   static bool serves(int64_t n) { return find<Dir::forward>(n).dense; }
 
   Status make(const Roots<C>& roots, Memory& memory) {

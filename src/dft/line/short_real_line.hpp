@@ -9,7 +9,7 @@ namespace qel::dft {
 template <class C>
 class ShortRealLine {
   using R = Real<C>;
-  static constexpr int64_t longest = 512;
+  static constexpr int64_t longest = 512;  // for which run() has a place
 
  public:
   static bool serves(int64_t n) { return find<R, C>(n).run; }

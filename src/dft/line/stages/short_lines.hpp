@@ -101,6 +101,7 @@ template <template <class, int, int> class Access, class V, MatrixSize m, Dir di
 struct ShortLines {
   template <class C, MatrixSize m, Dir dir>
   static typename ShortLine<C>::Kernel kernel() {
+    static_assert(m.rows * m.columns <= ShortLine<C>::longest);
     constexpr int lanes = std::min(m.rows, m.columns) < Vec<C>::lanes ? 2 : Vec<C>::lanes;
     using V = Vec<C, lanes>;
     return {m.rows, lanes, whole<DenseColumns, V, m, dir>, whole<SteppingColumns, V, m, dir>};

@@ -168,6 +168,7 @@ inline constexpr int side_by_side_primes[] = {11, 13, 17, 19, 23, 29, 31};
 struct ShortRealLines {
   template <class C, MatrixSize m, class Kernel>
   static void set(Kernel& kernel) {
+    static_assert(m.rows * m.columns <= ShortRealLine<C>::longest);
     using V = Vec<C>;
     constexpr int lanes = m.columns < 2 * V::lanes ? V::lanes : 2 * V::lanes;
     kernel = {m.rows, lanes, RealMatrix<V, Vec<Real<C>, lanes>, m>::run};
