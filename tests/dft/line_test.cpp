@@ -22,10 +22,10 @@ struct Transform {
   using Out = std::conditional_t<kind == real_backward, Real<C>, C>;
   using L = std::conditional_t<is_real(kind), RealLine<C>, Line<C>>;
 
-  explicit Transform(int64_t n, bool spares_work = false)
+  explicit Transform(int64_t n, bool spares_work = false, unsigned char in_work = 0xff)
       : n(n),
         status(make_line(n, memory, &line, spares_work)),
-        work((line.work_bytes + 63) / 64 * 64, 0xff) {}
+        work((line.work_bytes + 63) / 64 * 64, in_work) {}
   int64_t in_size() const { return kind == real_backward ? n / 2 + 1 : n; }
   int64_t out_size() const { return kind == real_forward ? n / 2 + 1 : n; }
 
@@ -51,7 +51,7 @@ struct Transform {
   Memory memory;
   L line{};
   Status status;
-  Array<unsigned char> work;  // full of NaN
+  Array<unsigned char> work;  // full of NaN, unless that would take too long
 };
 
 using WideComplex = std::complex<long double>;
@@ -212,6 +212,23 @@ void expect_equal_bits(int64_t n) {
   }
 }
 
+// The last of several lines, which fills no vector, is as the first one.
+template <class C, Kind kind>
+void expect_equal_columns(int64_t n) {
+  using T = Transform<C, kind>;
+  T transform(n, false, 0);
+  ASSERT_EQ(transform.status, ok);
+  constexpr int64_t last = 4, lines = last + 1;
+  Matrix<typename T::In> x(lines, transform.in_size(), lines);
+  Matrix<typename T::Out> y(lines, transform.out_size(), lines);
+  Random random;
+  for (int64_t j = 0; j < x.cols; ++j) x(0, j) = x(last, j) = random.value<typename T::In>();
+  transform.columns(lines, x.data(), lines, y.data(), lines);
+  int64_t equal = 0;
+  for (int64_t k = 0; k < y.cols; ++k) equal += same_bits(y(0, k), y(last, k));
+  EXPECT_EQ(equal, y.cols) << "n " << n << ", kind " << kind;
+}
+
 TYPED_TEST(Lines, HaveTheSameBitsEverywhere) {
   for (const int64_t n :
        {1,   2,   7,   8,   13,  15,  16,  17,  30,  34,   47,   51,   64,   97,   105,
@@ -220,6 +237,12 @@ TYPED_TEST(Lines, HaveTheSameBitsEverywhere) {
     expect_equal_bits<TypeParam, backward>(n);
     expect_equal_bits<TypeParam, real_forward>(n);
     expect_equal_bits<TypeParam, real_backward>(n);
+  }
+  for (int64_t n = 1; n <= 2100; ++n) {  // to beyond the longest columns
+    expect_equal_columns<TypeParam, forward>(n);
+    expect_equal_columns<TypeParam, backward>(n);
+    expect_equal_columns<TypeParam, real_forward>(n);
+    expect_equal_columns<TypeParam, real_backward>(n);
   }
 }
 

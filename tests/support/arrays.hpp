@@ -79,7 +79,7 @@ class Array {
         mmap(nullptr, mapped_, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
     mprotect(base_ + mapped_ - page, page, PROT_NONE);
     data_ = reinterpret_cast<T*>(base_ + mapped_ - page - bytes);
-    for (int64_t i = 0; i < size_; ++i) data_[i] = value;
+    if (!same_bits(value, T{})) std::fill_n(data_, size_, value);  // new pages are zero
   }
   Array(int64_t n, Random& random) : Array(n) { random.fill(*this); }
   Array(const Array& other) : Array(other.size_) {
