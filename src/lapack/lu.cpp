@@ -79,21 +79,22 @@ void solve_system(const char* routine, char trans, int64_t n, int64_t columns, c
 }
 
 // Small orders need no more of `work` than the place for the answer. An order of 0 leaves info
-// alone.
+// alone. Real columns of up to 16 registers are faster beside the matrix, complex ones gain little
+// beyond 8.
 template <class Rounding, class T>
 void invert_factors(int64_t n, T* a, int64_t lda, const int64_t* ipiv, T* work, int64_t lwork,
                     int64_t* info) {
-  constexpr int lanes = Vec<T>::lanes;
+  constexpr int lanes = Vec<T>::lanes, most = Complex<T> ? 8 : 16;
   const int64_t parts = (n + lanes - 1) / lanes;
   if (lwork != -1 && n != 0)
     with_size<1, 10>(n, [&](auto order) {
       constexpr int fixed = constant_size<decltype(order)>;
       if constexpr (fixed > 0)
         *info = invert_beside<Rounding, (fixed + lanes - 1) / lanes>(order, a, lda, ipiv);
-      else if (parts > 8)  // would not stay in registers
+      else if (parts > most)
         *info = invert<Rounding>(n, a, lda, ipiv, work);
       else
-        with_constant<4, 8>(std::max<int64_t>(parts, 4), [&](auto parts) {
+        with_constant<4, most>(std::max<int64_t>(parts, 4), [&](auto parts) {
           *info = invert_beside<Rounding, parts>(n, a, lda, ipiv);
         });
     });

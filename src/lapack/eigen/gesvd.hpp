@@ -70,7 +70,10 @@ class JacobiSvd {
       if constexpr (Complex<T>) {
         const T phase =
             std::fabs(d.im) > lamch<R>::safmin ? direction(d) : T{d.re < 0 ? R{-1} : R{1}};
-        if (phase == T{1}) continue;
+        if (phase == T{1}) {
+          d.im = 0;
+          continue;
+        }
         d = {phase.im == 0 ? -d.re : lapy2(d.re, d.im), 0};
         scale_column(u_, i, phase);
       } else if (d < 0) {
