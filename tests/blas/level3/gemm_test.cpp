@@ -22,11 +22,12 @@ TYPED_TEST_SUITE(Gemm, Precisions);
 struct Shape {
   int64_t m, n, k;
 };
+// The last one has columns of C that lie 4 KiB or a multiple apart.
 constexpr Shape shapes[] = {{1, 1, 1},     {2, 3, 5},    {6, 6, 6},     {12, 4, 12},
                             {9, 7, 9},     {5, 1, 40},   {1, 9, 33},    {23, 7, 3},
                             {47, 11, 130}, {72, 73, 64}, {80, 81, 301}, {75, 99, 400},
                             {103, 6, 20},  {80, 400, 9}, {25, 390, 60}, {200, 97, 48},
-                            {1, 37, 300},  {2, 20, 390}, {2, 531, 11}};
+                            {1, 37, 300},  {2, 20, 390}, {2, 531, 11},  {1022, 73, 3}};
 
 TYPED_TEST(Gemm, computes_the_product_for_all_shapes_and_options) {
   using T = TypeParam;

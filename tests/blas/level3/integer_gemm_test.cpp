@@ -148,7 +148,7 @@ TYPED_TEST(IntegerGemm, is_the_product_with_its_offsets) {
     const WithVnni vnni(form);
     int turn = 0;
     for (const int64_t m : {1, 7, 15, 16, 24, 41, 50})
-      for (const int64_t n : {1, 3, 4, 23, 200, 390})
+      for (const int64_t n : {1, 3, 4, 23, 200, 1025})
         for (const int64_t k : {1, 2, 3, 6, 49, 257, 777, 1601}) {
           if (m * n * k > 600000) continue;
           const auto [alpha, beta] = factors[turn % 5];

@@ -281,6 +281,7 @@ TYPED_TEST(NarrowGemv, adds_in_the_promised_order) {
         expect_gemv<TypeParam>(trans, m, n, 0, 0.5f, 1, 1);
       }
     expect_gemv<TypeParam>(trans, 530, 45, 1, 1, 1, 1);
+    expect_gemv<TypeParam>(trans, 32777, 45, 1, 1, 2, 1);
   }
 }
 

@@ -165,17 +165,20 @@ TYPED_TEST(NoCopy, cuts_large_products_where_stated) {
   }
 }
 
-// Many columns of A on pages of their own are read from a copy.
-TYPED_TEST(NoCopy, the_place_of_a_does_not_matter) {
+// Many columns of A on pages of their own are read from a copy, and short sums meet few columns of
+// C at a time.
+TYPED_TEST(NoCopy, the_place_of_a_and_c_does_not_matter) {
   using E = TypeParam;
-  const int64_t m = 21, n = 40, k = 90;
-  Product<E> near(N, N, m, n, k), far(N, N, m, n, k, 4096 / sizeof(E) - m);
-  near.a.fill([&](int64_t i, int64_t p) { return far.a(i, p); });
-  near.b = far.b;
-  near.run(1, 0);
-  far.run(1, 0);
-  for (int64_t j = 0; j < n; ++j)
-    for (int64_t i = 0; i < m; ++i) EXPECT_EQ(near.c(i, j), far.c(i, j));
+  const int64_t m = 21, n = 40;
+  for (const int64_t k : {9, 90}) {
+    Product<E> near(N, N, m, n, k), far(N, N, m, n, k, 4096 / sizeof(E) - m);
+    near.a.fill([&](int64_t i, int64_t p) { return far.a(i, p); });
+    near.b = far.b;
+    near.run(1, 0);
+    far.run(1, 0);
+    for (int64_t j = 0; j < n; ++j)
+      for (int64_t i = 0; i < m; ++i) EXPECT_EQ(near.c(i, j), far.c(i, j));
+  }
 }
 
 TYPED_TEST(NoCopy, scalars_and_empty_sums) {

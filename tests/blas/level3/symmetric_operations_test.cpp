@@ -74,6 +74,8 @@ TYPED_TEST(SymmetricOperations, multiply) {
     for (const Uplo uplo : {Uplo::upper, Uplo::lower}) {  // beyond the blocks
       check_product<hermitian>(Side::left, uplo, 261, 5, T{}, random, symm<T, hermitian>);
       check_product<hermitian>(Side::right, uplo, 5, 421, T{}, random, symm<T, hermitian>);
+      check_product<hermitian>(Side::right, uplo, 40000 / sizeof(T) + 21, 5, T{}, random,
+                               symm<T, hermitian>);
     }
   });
 }

@@ -271,7 +271,9 @@ void check_packed(Random& random) {
   });
   for (const Uplo uplo : {Uplo::upper, Uplo::lower}) {
     check_multiply<T>({Side::left, uplo, Op::none, Diag::unit}, 15, 1011, T{2}, multiply, random);
-    check_multiply<T>({Side::right, uplo, Op::none, Diag::unit}, 15, 1031, T{2}, multiply, random);
+    check_multiply<T>({Side::right, uplo, Op::none, Diag::unit}, 131, 1031, T{2}, multiply, random);
+    for (const Side side : {Side::left, Side::right})
+      check_multiply<T>({side, uplo, Op::none, Diag::unit}, 1153, 5, T{2}, multiply, random);
   }
 }
 

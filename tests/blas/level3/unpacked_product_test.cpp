@@ -13,7 +13,7 @@ TYPED_TEST(UnpackedProduct, equals_the_definition) {
   using T = TypeParam;
   Random random;
   constexpr int64_t shapes[][3] = {{1, 1, 1},  {5, 2, 8},  {4, 3, 13}, {19, 3, 4}, {9, 5, 7},
-                                   {3, 4, 37}, {7, 1, 40}, {2, 3, 67}, {13, 2, 0}};
+                                   {3, 4, 37}, {7, 1, 40}, {2, 3, 67}, {13, 2, 0}, {1, 5, 267}};
   for (const char opa : {'N', 'T', 'C'})
     for (const char opb : {'N', 'T', 'C'})
       for (const auto& [m, n, k] : shapes)

@@ -31,7 +31,7 @@ TYPED_TEST(UnpackedSymmetric, products_read_one_triangle) {
   symmetric_and_hermitian<T>([&]<bool hermitian>() {
     for (const Side side : {Side::left, Side::right})
       for (const Uplo uplo : {Uplo::upper, Uplo::lower})
-        for (const int64_t m : {1, 3, 5, 10, 27})
+        for (const int64_t m : {1, 3, 5, 10, 37})
           for (const int64_t n : {1, 4, 9})
             for (const T beta : {T{}, T{1}, random.value<T>()})
               check_product<hermitian>(side, uplo, m, n, beta, random, symm<T, hermitian>);

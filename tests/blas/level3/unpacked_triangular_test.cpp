@@ -22,7 +22,9 @@ TYPED_TEST(UnpackedTriangular, solves) {
           check_solve<T>(o, order, lines, alpha, by_record<trsm_recursive<T>>, random);
         }
     if (o.diag == Diag::unit || o.op == Op::transpose) return;
-    // Cut once and twice.
+    check_solve<T>(o, 13, 1031, T{1}, by_record<trsm_recursive<T>>, random);
+    // Whole, cut once and cut twice.
+    check_solve<T>(o, 1208 / sizeof(T), 11, T{1}, by_record<trsm_recursive<T>>, random);
     check_solve<T>(o, 300 * 8 / sizeof(T), 9, T{1}, by_record<trsm_recursive<T>>, random);
     if (o.side == Side::right)
       check_solve<T>(o, 530 * 8 / sizeof(T), 9, T{1}, by_record<trsm_recursive<T>>, random);
@@ -35,7 +37,7 @@ TYPED_TEST(UnpackedTriangular, solves_a_column_alike_among_others) {
   Random random;
   with_all_options([&](const Options& o) {
     if (o.side == Side::right) return;
-    for (const int64_t order : {7, 20, 67, 128})
+    for (const int64_t order : {7, 20, 128, 131})
       for (const T alpha : {T{1}, random.value<T>()}) {
         const Matrix<T> a = triangle<T>(o, order, random);
         Matrix<T> many(order, 5, order, random), each = many;
