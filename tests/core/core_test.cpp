@@ -52,7 +52,7 @@ TEST(Memory, keeps_no_more_than_it_should) {
   };
   const size_t before = mapped();
   void* blocks[4];
-  for (void*& block : blocks) block = qel_serv_allocate(size, 64);
+  for (void*& block : blocks) block = qel_serv_allocate(&block == blocks ? 2 * size : size, 64);
   for (void* block : blocks) qel_serv_deallocate(block);
   const size_t kept = mapped() - before;
   EXPECT_LE(kept, size_t{64} << 20);

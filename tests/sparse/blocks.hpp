@@ -117,15 +117,16 @@ T small(Random& random) {
     return random.integer(-2, 2);
 }
 
-// Up to four blocks in a row, in no order; rows 2, 7, ... are empty.
+// Up to four blocks in a row, or `more`, in no order; rows 2, 7, ... are empty.
 template <class T, class Int>
-Rows<T, Int> some_rows(Int rows, Int columns, Int size, Int base, bool by_columns, Random& random) {
+Rows<T, Int> some_rows(Int rows, Int columns, Int size, Int base, bool by_columns, Random& random,
+                       Int more = 0) {
   Rows<T, Int> m{rows, columns, size, base, by_columns, Array<Int>(rows + 1, 0)};
   std::vector<Int> chosen;
   for (Int r = 0; r < rows; ++r) {
     std::vector<Int> all(columns);
     for (Int c = 0; c < columns; ++c) all[c] = c;
-    for (Int n = 0; n < std::min<Int>(columns, r % 5 == 2 ? 0 : 1 + r % 4); ++n) {
+    for (Int n = 0; n < std::min<Int>(columns, r % 5 == 2 ? 0 : 1 + r % 4 + more); ++n) {
       std::swap(all[n], all[random.integer(n, columns - 1)]);
       chosen.push_back(all[n] + base);
       ++m.start[r + 1];

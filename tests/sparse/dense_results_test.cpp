@@ -81,15 +81,16 @@ TYPED_TEST(DenseResults, of_a_matrix_and_its_transpose) {
         for (const T alpha : {T{1}, T{3}})
           for (const T beta : {T{}, T{2}}) {
             Random random;
-            const auto a = some_rows<T, Int>(11, 7, 1, base, false, random);
+            const Int k = base ? 70 : 7;
+            const auto a = some_rows<T, Int>(11, k, 1, base, false, random, k - 7);
             const auto t = transposed(a, Int(1 - base));
             const std::string end =
                 std::string(is_one(alpha) ? "" : "alf_") + (by_columns ? "f_ker" : "c_ker");
             using N = Names<T, Int>;
             const Int parts[][2] = {{0, 4}, {4, 11}};
-            Lines<T> c = upper(11, by_columns, beta), d = upper(7, by_columns, beta);
+            Lines<T> c = upper(11, by_columns, beta), d = upper(k, by_columns, beta);
             for (const auto& [first, last] : parts) {
-              Array<Int> passed(7, 0);
+              Array<Int> passed(k, 0);
               if (is_one(alpha))
                 N::template find<void(QEL_SYRKD_N(T, Int), T, T*, Int)>("csr__g_n_syrkd_" + end)(
                     first, last, 11, MATRIX(a), MATRIX(t), passed.data(), beta, c.lines.data(),
@@ -102,10 +103,10 @@ TYPED_TEST(DenseResults, of_a_matrix_and_its_transpose) {
             expect_upper(c, a.dense() * turned(a.dense()), alpha, beta, "A * T " + end);
             if (is_one(alpha))
               N::template find<void(QEL_SYRKD_T(T, Int), T, T*, Int)>("csr__g_t_syrkd_" + end)(
-                  0, 11, 7, MATRIX(a), beta, d.lines.data(), d.lines.ld);
+                  0, 11, k, MATRIX(a), beta, d.lines.data(), d.lines.ld);
             else
               N::template find<void(QEL_SYRKD_T(T, Int), T, T, T*, Int)>("csr__g_t_syrkd_" + end)(
-                  0, 11, 7, MATRIX(a), alpha, beta, d.lines.data(), d.lines.ld);
+                  0, 11, k, MATRIX(a), alpha, beta, d.lines.data(), d.lines.ld);
             expect_upper(d, turned(conjugated(a.dense())) * a.dense(), alpha, beta,
                          "A' * A " + end);
           }

@@ -109,10 +109,10 @@ TYPED_TEST(SparseDriver, multiplies_before_and_after_optimize) {
 }
 
 // Short rows of unlike lengths are read in registers, with what lies behind them: that counts for
-// nothing, whatever x has there.
+// nothing, whatever x has there. Of floats there are more than the caches hold.
 TYPED_TEST(SparseDriver, multiplies_rows_of_unlike_lengths) {
   using T = typename TestFixture::T;
-  constexpr int64_t n = 2000;
+  constexpr int64_t n = std::same_as<T, float> ? 310'001 : 2000;
   const auto entries = this->matrix(n, n, 9);
   const typename TestFixture::Matrix a(n, n, 1, entries, false);
   this->expect_product(a, {whole, SparseOp::none, false}, entries, n, n, true, "");

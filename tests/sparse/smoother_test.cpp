@@ -666,80 +666,84 @@ std::vector<Entry> plane(int64_t side) {
   return all;
 }
 
-// Ten steps on every road, without a plan and with one.
+// Ten steps on every road, without a plan and with one; on rows in no order, on ordered ones, and
+// on more of them than do without memory.
 TYPED_TEST(Smoother, drivers_step_as_defined) {
   TYPES
   using Call = Routines<T, Int>;
   constexpr SparseMatrixDescriptor lower{symmetric, SparseFill::lower, SparseDiag::non_unit},
       full{symmetric, SparseFill::full, SparseDiag::non_unit},
       upper{Complex<T> ? symmetric : hermitian, SparseFill::upper, SparseDiag::non_unit};
-  const int64_t n = 49;
-  const auto entries = plane<Entry<T>>(7);
-  const typename TestFixture::Stored a(n, 1, 1, entries, 2);
-  const Array<T> b(n, this->random), start(n, this->random);
-  const auto right = this->vector(b);
-  const auto steps = [&](const std::string& name, bool sor, const auto& hint, const auto& step) {
-    SparseMatrixHandle<Int>* handle;
-    ASSERT_EQ(Call::create_csr(&handle, 1, n, n, a.begin.data(), a.end.data(), a.indx.data(),
-                               a.val.data()),
-              SparseStatus::success);
-    Array<T> first;
-    for (const bool planned : {false, true}) {
-      if (planned) {
-        EXPECT_EQ(hint(handle), SparseStatus::success);
-        EXPECT_EQ(Call::optimize(handle), SparseStatus::success);
+  for (const int64_t side : {7, 8, 9}) {
+    const int64_t n = side * side;
+    auto entries = plane<Entry<T>>(side);
+    if (side > 7) std::ranges::sort(entries, {}, &Entry<T>::column);
+    const typename TestFixture::Stored a(n, 1, 1, entries, 2);
+    const Array<T> b(n, this->random), start(n, this->random);
+    const auto right = this->vector(b);
+    const auto steps = [&](const std::string& name, bool sor, const auto& hint, const auto& step) {
+      SparseMatrixHandle<Int>* handle;
+      ASSERT_EQ(Call::create_csr(&handle, 1, n, n, a.begin.data(), a.end.data(), a.indx.data(),
+                                 a.val.data()),
+                SparseStatus::success);
+      Array<T> first;
+      for (const bool planned : {false, true}) {
+        if (planned) {
+          EXPECT_EQ(hint(handle), SparseStatus::success);
+          EXPECT_EQ(Call::optimize(handle), SparseStatus::success);
+        }
+        Array<T> x = start;
+        auto want = this->vector(start);
+        for (int k = 0; k < 10; ++k) {
+          EXPECT_EQ(step(handle, x.data()), SparseStatus::success) << name;
+          for (int64_t i = 0; i < n; ++i)
+            this->relax(entries, i, sor ? wide(this->some) : 1, right, want);
+          for (int64_t i = sor ? 0 : n; --i >= 0;) this->relax(entries, i, 1, right, want);
+        }
+        this->expect(x, want, name);
+        if (planned) {
+          EXPECT_EQ(x, first) << name;
+        }
+        first = x;
       }
-      Array<T> x = start;
-      auto want = this->vector(start);
-      for (int k = 0; k < 10; ++k) {
-        EXPECT_EQ(step(handle, x.data()), SparseStatus::success) << name;
-        for (int64_t i = 0; i < n; ++i)
-          this->relax(entries, i, sor ? wide(this->some) : 1, right, want);
-        for (int64_t i = sor ? 0 : n; --i >= 0;) this->relax(entries, i, 1, right, want);
-      }
-      this->expect(x, want, name);
-      if (planned) {
-        EXPECT_EQ(x, first) << name;
-      }
-      first = x;
-    }
-    Call::destroy(handle);
-  };
-  for (const auto& matrix : {whole, lower, upper, full}) {
-    const auto hint = [&](auto* h) { return Call::symgs_hint(h, SparseOp::none, &matrix, 10); };
-    steps("symgs", false, hint, [&](auto* h, T* x) {
-      return Call::symgs(SparseOp::none, &matrix, h, T{1}, b.data(), x);
-    });
-    Array<T> y(n);
-    steps("symgs_mv", false, hint, [&](auto* h, T* x) {
-      return Call::symgs_mv(SparseOp::none, &matrix, h, T{1}, b.data(), x, y.data());
-    });
-    SparseMatrixHandle<Int>* handle;
-    Call::create_csr(&handle, 1, n, n, a.begin.data(), a.end.data(), a.indx.data(), a.val.data());
-    for (const T alpha : {this->some, T{}}) {
-      Array<T> x = is_zero(alpha) ? Array<T>(n, poison<T>()) : start;
-      EXPECT_EQ(
-          Call::symgs_mv(SparseOp::none, &matrix, handle, alpha, b.data(), x.data(), y.data()),
-          SparseStatus::success);
-      this->expect(x, this->smoothed(entries, alpha, b, start, n), "scaled");
-      this->expect_near(this->product(entries, T{1}, T{}, x, y), y, "A * x");
-    }
-    Call::destroy(handle);
-  }
-  const auto none = [](auto*) { return SparseStatus::success; };
-  steps(
-      "lu_smoother", false,
-      [](auto* h) {
-        return (Complex<T> ? Call::symgs_hint : Call::lu_hint)(h, SparseOp::none, &whole, 10);
-      },
-      [&](auto* h, T* x) {
-        const RefuseAllocation all(h->hints != nullptr, true);  // a plan has what it takes
-        return Call::lu_smoother(SparseOp::none, &whole, h, b.data(), x);
+      Call::destroy(handle);
+    };
+    for (const auto& matrix : {whole, lower, upper, full}) {
+      const auto hint = [&](auto* h) { return Call::symgs_hint(h, SparseOp::none, &matrix, 10); };
+      steps("symgs", false, hint, [&](auto* h, T* x) {
+        return Call::symgs(SparseOp::none, &matrix, h, T{1}, b.data(), x);
       });
-  for (const auto& matrix : {whole, full})
-    steps("sorv", true, none, [&](auto* h, T* x) {
-      return Call::sorv(110, &matrix, h, this->some, T{1}, b.data(), x);
-    });
+      Array<T> y(n);
+      steps("symgs_mv", false, hint, [&](auto* h, T* x) {
+        return Call::symgs_mv(SparseOp::none, &matrix, h, T{1}, b.data(), x, y.data());
+      });
+      SparseMatrixHandle<Int>* handle;
+      Call::create_csr(&handle, 1, n, n, a.begin.data(), a.end.data(), a.indx.data(), a.val.data());
+      for (const T alpha : {this->some, T{}}) {
+        Array<T> x = is_zero(alpha) ? Array<T>(n, poison<T>()) : start;
+        EXPECT_EQ(
+            Call::symgs_mv(SparseOp::none, &matrix, handle, alpha, b.data(), x.data(), y.data()),
+            SparseStatus::success);
+        this->expect(x, this->smoothed(entries, alpha, b, start, n), "scaled");
+        this->expect_near(this->product(entries, T{1}, T{}, x, y), y, "A * x");
+      }
+      Call::destroy(handle);
+    }
+    const auto none = [](auto*) { return SparseStatus::success; };
+    steps(
+        "lu_smoother", false,
+        [](auto* h) {
+          return (Complex<T> ? Call::symgs_hint : Call::lu_hint)(h, SparseOp::none, &whole, 10);
+        },
+        [&](auto* h, T* x) {
+          const RefuseAllocation all(h->hints != nullptr, true);  // a plan has what it takes
+          return Call::lu_smoother(SparseOp::none, &whole, h, b.data(), x);
+        });
+    for (const auto& matrix : {whole, full})
+      steps("sorv", true, none, [&](auto* h, T* x) {
+        return Call::sorv(110, &matrix, h, this->some, T{1}, b.data(), x);
+      });
+  }
 }
 
 // A diagonal element that stands twice is the sum of both, wherever they stand.

@@ -544,8 +544,8 @@ TYPED_TEST(SparseSolveDriver, solves_as_row_by_row) {
   using Int = typename TestFixture::Int;
   for (int bits = 0; bits < 8; ++bits) {
     const bool upper = bits & 1, unit = bits & 2, apart = bits & 4;
-    typename TestFixture::System a({1, 1, upper, unit, false, false, false, true}, 90, 30,
-                                   this->random);
+    typename TestFixture::System a({1, 1, upper, unit, false, false, false, true}, unit ? 90 : 601,
+                                   unit ? 30 : 70, this->random);
     for (int64_t r = 0; r < a.rows() && apart;
          ++r) {  // the entry beside the diagonal goes far away
       const int64_t beside = a.at[r] + (upper ? 1 : -1), far = upper ? a.rows() : 1;

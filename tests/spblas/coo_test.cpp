@@ -107,7 +107,8 @@ TYPED_TEST(CooKernels, multiply_by_the_matrix_the_name_describes) {
       for (const int base : {0, 1})
         for (const int columns : {0, 1, 3, 37}) {
           const Product product{{letters, base}, columns > 0};
-          const int64_t n = std::max(columns, 1), m = 30, k = letters[1] == 'g' ? 25 : m;
+          const int64_t n = std::max(columns, 1), m = columns == 3 ? 353 : 43,
+                        k = letters[1] == 'g' ? 25 : m;
           const auto entries = some_entries<T>(product, m, k, random);
           Dense<T> x(k, n, base == 1 || columns == 0, random),
               y(m, n, base == 1 || columns == 0, random);
@@ -219,11 +220,13 @@ TYPED_TEST(CooKernels, multiply_in_two_work_arrays) {
   using Int = TypeParam;
   for_all_precisions([]<class T>(T) {
     Random random;
-    for (const auto& [m, k] : {std::pair{20, 13}, {13, 20}}) {
+    for (const auto& [m, k] : {std::pair{401, 13}, {13, 20}}) {
       const KernelName name{"ng__", 1, false};
-      const auto entries = some_entries<T>(name, m, k, random);
+      auto entries = some_entries<T>(name, m, k, random);
+      if (m > k) entries.pop_back();
       const List<T, Int> a(entries, 1);
-      const Int rows = m, depth = k, nnz = entries.size(), first = 3, last = 11, most = 20;
+      const Int rows = m, depth = k, nnz = entries.size(), first = 3, last = 11,
+                most = std::max(m, k);
       Matrix<T> b(k, last, k + 2, random);
       Array<T> sums(most * last, random), work(most * last);
       const Array<T> before = sums;

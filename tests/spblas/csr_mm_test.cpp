@@ -77,9 +77,10 @@ TYPED_TEST(CsrProducts, are_those_of_the_matrix_the_name_describes) {
   for_all_products<Int>([]<class T>(const Product<T, Int>& product) {
     Random random;
     const T alpha = random.value<T>(), beta = random.value<T>();
-    const int64_t m = 23, k = product.shape() == 'g' ? 17 : m;
-    const int64_t in = product.transposed() ? m : k, out = product.transposed() ? k : m;
-    for (const int64_t n : {1, 3, 37}) {
+    for (const int64_t n : {1, 3, std::same_as<T, float> ? 71 : 37}) {
+      const int64_t m = n == 3 && product.by_columns && product.base ? 523 : 23,
+                    k = product.shape() == 'g' ? 17 : m;
+      const int64_t in = product.transposed() ? m : k, out = product.transposed() ? k : m;
       const Stored<T, Int> a(m, product.base, n, random_entries<T>(product, m, k, random), n % 2);
       Dense<T> b(in, n, product.by_columns, random), c(out, n, product.by_columns, random);
       std::vector<Sum<T>> want(out * n);

@@ -106,7 +106,7 @@ class DiaKernels : public testing::Test {};
 TYPED_TEST_SUITE(DiaKernels, Widths);
 
 // Distances in no order, some twice, some outside the matrix; ten diagonals with their mirrors are
-// more than go together.
+// more than go together. With three columns there are more than a list holds.
 TYPED_TEST(DiaKernels, multiply_by_the_matrix_the_name_describes) {
   using Int = TypeParam;
   for_all_precisions([]<class T>(T) {
@@ -118,8 +118,9 @@ TYPED_TEST(DiaKernels, multiply_by_the_matrix_the_name_describes) {
           const Letters letters{text};
           const int64_t m = 45, k = letters.shape() == 'g' ? 38 : m;
           const bool turned = letters.turned();
-          Diagonals<T, Int> a(turned ? k : m, turned ? m : k,
-                              {3, -1, 0, 50, 7, -7, 1, -44, 37, 0, -1, -60, 20, -20});
+          std::vector<int64_t> distances{3, -1, 0, 50, 7, -7, 1, -44, 37, 0, -1, -60, 20, -20};
+          for (int64_t d = -35; columns == 3 && d <= 35; ++d) distances.push_back(d);
+          Diagonals<T, Int> a(turned ? k : m, turned ? m : k, distances);
           Matrix<T> x(k, columns, k + 2, random), y(m, columns, m + 1, random), got = y;
           const T alpha = random.value<T>();
           std::vector<Sum<T>> want(m * columns);
@@ -194,7 +195,7 @@ TEST(DiaOrder, takes_the_terms_of_a_product_tile_by_tile) {
       check(double{}, int32_t{}, "ng__", many, 12000, m);
       check(ComplexDouble{}, int64_t{}, "tg__", many, m, 12000);
     }
-  check(double{}, int64_t{}, "ng__", true, 9999, 70000, 8);  // x does not stay in the caches
+  check(double{}, int64_t{}, "ng__", true, 9999, 70000, 17);  // x does not stay in the caches
 }
 
 // Places of the diagonals that a solve needs, as the search of its kind gives them.

@@ -308,11 +308,19 @@ TYPED_TEST(Trans, invalid_letters_and_empty_shapes_do_nothing) {
 
 TYPED_TEST(Trans, batches) {
   using T = TypeParam;
-  const size_t rows = 5, cols = 7, size = 40;
-  for (size_t count : {0, 1, 2, 9}) {
-    const WithThreads limit(3);
-    const Array<T> a(size * 9, this->random);
-    Array<T> b(size * 9), in_place = a, sum(size * 9), groups(size * 9), groups_in_place = a;
+  // Threads share each of two large matrices, or many small ones.
+  const struct {
+    size_t count, rows, cols;
+  } cases[] = {{0, 5, 7},
+               {1, 5, 7},
+               {2, 1'900'000 / sizeof(T) / 701, 701},
+               {1'200'000 / sizeof(T) / 35, 5, 7}};
+  for (const auto& [count, rows, cols] : cases) {
+    const WithThreads limit(8);
+    const size_t size = rows * cols + 5, room = count + 1;
+    const Array<T> a(size * room, this->random);
+    Array<T> b(size * room), in_place = a, sum(size * room), groups(size * room),
+                             groups_in_place = a;
     omatcopy_batch_strided<T>('C', 'T', rows, cols, T{2}, a.data(), rows, size, b.data(), cols,
                               size, count);
     imatcopy_batch_strided<T>('C', 'T', rows, cols, T{2}, in_place.data(), rows, cols, size, count);
@@ -331,7 +339,7 @@ TYPED_TEST(Trans, batches) {
     }
     omatcopy_batch<T>('C', "NTT", m, n, factors, from.data(), m, to.data(), n, 3, sizes);
     imatcopy_batch<T>('C', "NTT", m, n, factors, own.data(), m, n, 3, sizes);
-    for (size_t k = 0; k < 9; ++k)
+    for (size_t k = 0; k < room; ++k)
       for (size_t i = 0; i < rows * cols; ++i) {
         const size_t at = k * size + i, source = k * size + i % cols * rows + i / cols;
         const T twice = a[source] + a[source];
