@@ -1,7 +1,7 @@
 #pragma once
 
 // One stage of a transform: butterflies of one radix over adjacent lines. A plan finds its stages
-// by radix (find_stage); they are instantiated in stages/.
+// by radix (find_stage); they are instantiated in kernels/.
 
 #include <algorithm>
 

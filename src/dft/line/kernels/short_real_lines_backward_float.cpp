@@ -1,4 +1,4 @@
-#include "dft/line/stages/short_real_lines.hpp"
+#include "dft/line/kernels/short_real_lines.hpp"
 
 namespace qel::dft {
 template auto ShortRealLine<ComplexFloat>::find<ComplexFloat, float>(int64_t)

@@ -1,4 +1,4 @@
-#include "dft/line/stages/tiny_lines.hpp"
+#include "dft/line/kernels/tiny_lines.hpp"
 
 namespace qel::dft {
 template Tiny<ComplexDouble, ComplexDouble> find_tiny(Dir, int64_t);

@@ -1,4 +1,4 @@
-#include "dft/line/stages/table.hpp"
+#include "dft/line/kernels/table.hpp"
 
 namespace qel::dft {
 template Stage<ComplexDouble> find_stage<ComplexDouble, Mode::turned>(Dir, int64_t);

@@ -1,4 +1,4 @@
-#include "dft/line/stages/short_lines.hpp"
+#include "dft/line/kernels/short_lines.hpp"
 
 namespace qel::dft {
 template auto ShortLine<ComplexDouble>::find<Dir::forward>(int64_t) -> Kernel;

@@ -1,4 +1,4 @@
-#include "dft/line/stages/padded_products.hpp"
+#include "dft/line/kernels/padded_products.hpp"
 
 namespace qel::dft {
 template class PaddedProduct<ComplexDouble>;
