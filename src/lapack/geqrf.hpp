@@ -70,8 +70,8 @@ inline void add_multiples(int64_t n, const T* v, const T* factor, T* b, int64_t 
 template <int columns, bool fixed, Fusion whole, Fusion rest, class T>
 inline void apply_reflector(int64_t n, const T* v, T tau, T* b, int64_t lda) {
   constexpr int lanes = Vec<T>::lanes, groups = Complex<T> && !fixed ? 2 : 1;
-  constexpr SumPlan order =
-      plan({groups, lanes, groups * lanes, whole == Fusion::full ? fused : separate});
+  constexpr SumPlan order = plan(
+      {.accumulators = groups, .lanes = lanes, .fused = whole == Fusion::full ? fused : separate});
   const bool fused_last = !Complex<T> && rest == Fusion::full;
   T factor[columns] = {};
   lane_sums<order>(n - fused_last, factor, [&]<class V>(int64_t i, int c) {
@@ -142,7 +142,7 @@ inline void reflect(int64_t rows, int64_t columns, const T* v, T tau, T* b, int6
 template <int columns>
 [[gnu::flatten]] inline void reflect_in_turn(int64_t count, int64_t rows, const double* v,
                                              const double* tau, double* b, int64_t lda) {
-  constexpr SumPlan order = plan({1, 4, 4, fused});
+  constexpr SumPlan order = plan({.lanes = 4, .fused = fused});
   double sum[columns] = {}, factor[columns];
   lane_sums<order>(rows, sum, [&]<class V>(int64_t i, int c) {
     return Factors<V>{load<V>(v + i), load<V>(b + c * lda + i)};

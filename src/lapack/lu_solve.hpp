@@ -40,7 +40,7 @@ template <int partial, bool in_registers, bool conjugated, class T, class E>
       b = b - sums[0];
     } else {
       constexpr int lanes = std::min<int>(partial, Vec<T>::lanes);
-      b = b - lane_sum<plan({partial / lanes, lanes, partial, fused})>(
+      b = b - lane_sum<plan({.accumulators = partial / lanes, .lanes = lanes, .fused = fused})>(
                   whole, T{}, [&]<class V>(int64_t i) {
                     return Factors<V>{factor(load<V>(a + i)), load<V>(x + i)};
                   });

@@ -220,7 +220,7 @@ template <class T>
 Real<T> column_sum(int64_t n, const T* a) {
   using R = Real<T>;
   if constexpr (std::same_as<T, ComplexDouble>) {
-    constexpr SumPlan order = plan({8, 4, 32, separate}, {1, 4, 4, separate});
+    constexpr SumPlan order = plan({.accumulators = 8, .lanes = 4}, {.lanes = 4});
     return lane_sum<order>(n, R{0}, [=]<class V>(int64_t i) { return Plain<V>{moduli<V>(a + i)}; });
   } else {
     using V = Vec<R>;
@@ -276,9 +276,10 @@ template <class T, bool hermitian>
 Real<T> one_norm(const Symmetric<T, hermitian>& shape, Real<T>* work) {
   using R = Real<T>;
   constexpr int width = Vec<R>::lanes;
-  constexpr SumPlan order = std::same_as<T, ComplexDouble>
-                                ? plan({1, width, width, separate})
-                                : plan({2, width, 16, separate}, {1, width, width, separate});
+  constexpr SumPlan order =
+      std::same_as<T, ComplexDouble>
+          ? plan({.lanes = width})
+          : plan({.accumulators = 2, .lanes = width, .step = 16}, {.lanes = width});
   const auto sum = [&](int64_t j, R start) {
     const auto [a, begin, end] = shape(j);
     return lane_sum<order>(end - begin, start,

@@ -18,19 +18,13 @@ inline V add_half_fused(V sum, V lead, V other) {
 }
 
 // Groups of four or eight that are added up by themselves; the rest from its end.
-inline constexpr SumPlan fours =
-    plan({.accumulators = 1, .lanes = 4, .step = 4, .folded = true}, Rest::backwards);
+inline constexpr SumPlan fours = plan({.lanes = 4, .folded = true}, Rest::backwards);
 template <class T>
 inline constexpr SumPlan eights =
     std::same_as<T, double>
-        ? plan({.accumulators = 1,
-                .lanes = 4,
-                .step = 8,
-                .fused = fused,
-                .folded = true,
-                .turned = true},
+        ? plan({.lanes = 4, .step = 8, .fused = fused, .folded = true, .turned = true},
                Rest::backwards)
-        : plan({.accumulators = 1, .lanes = 8, .step = 8, .folded = true}, Rest::backwards);
+        : plan({.lanes = 8, .folded = true}, Rest::backwards);
 
 // The entries of a row within its slice.
 template <class T, class Int>

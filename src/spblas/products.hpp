@@ -102,32 +102,34 @@ template <class T, class Int>
 constexpr SumPlan row_order(bool by_columns, int base, bool conjugated) {
   constexpr bool wide = sizeof(Int) == 8, single = std::same_as<Real<T>, float>;
   if (by_columns) {
-    if (!Complex<T>) return plan({2, single ? 8 : 4, 16, fused});
-    if (single) return plan({2, 4, 8, separate});
-    if (wide) return plan({2, 2, 4, separate});
-    return base == 0
-               ? plan(
-                     {.accumulators = 4, .lanes = 2, .step = 8, .fused = separate, .in_turn = true})
-               : plan({1, 2, 8, separate});
+    if (!Complex<T>)
+      return plan({.accumulators = 2, .lanes = single ? 8 : 4, .step = 16, .fused = fused});
+    if (single) return plan({.accumulators = 2, .lanes = 4});
+    if (wide) return plan({.accumulators = 2, .lanes = 2});
+    return base == 0 ? plan({.accumulators = 4, .lanes = 2, .in_turn = true})
+                     : plan({.lanes = 2, .step = 8});
   }
   if (!Complex<T>) {
-    if (wide) return plan({1, 2, 2, separate}, Rest::fused);
-    return single ? SumPlan{} : plan({base == 0 ? 2 : 4, 2, 8, fused});
+    if (wide) return plan({.lanes = 2}, Rest::fused);
+    return single
+               ? SumPlan{}
+               : plan({.accumulators = base == 0 ? 2 : 4, .lanes = 2, .step = 8, .fused = fused});
   }
   if (wide || (single && !conjugated)) return {};
-  if (!single && base == 0) return plan({2, 2, 4, separate});
-  return plan({1, 2, conjugated ? 4 : 8, separate});
+  if (!single && base == 0) return plan({.accumulators = 2, .lanes = 2});
+  return plan({.lanes = 2, .step = conjugated ? 4 : 8});
 }
 
 // General products by columns: a sum for each element.
 template <class T, class Int>
 constexpr SumPlan general_sum(bool conjugated) {
   constexpr bool wide = sizeof(Int) == 8;
-  if (std::same_as<T, float>) return plan({1, 8, 8, wide ? fused : separate});
-  if (std::same_as<T, double>) return wide ? plan({1, 4, 4, fused}) : plan({1, 2, 2, separate});
+  if (std::same_as<T, float>) return plan({.lanes = 8, .fused = wide ? fused : separate});
+  if (std::same_as<T, double>)
+    return wide ? plan({.lanes = 4, .fused = fused}) : plan({.lanes = 2});
   if (std::same_as<T, ComplexFloat>)
-    return wide || conjugated ? plan({1, 4, 4, separate}) : plan({1, 2, 2, separate});
-  return wide && !conjugated ? plan({2, 2, 4, separate}) : plan({1, 2, 2, separate});
+    return wide || conjugated ? plan({.lanes = 4}) : plan({.lanes = 2});
+  return wide && !conjugated ? plan({.accumulators = 2, .lanes = 2}) : plan({.lanes = 2});
 }
 
 // y := alpha * op(A) * x + beta * y, each column in the order of one vector.

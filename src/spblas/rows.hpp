@@ -110,11 +110,14 @@ template <class T, class Int>
 constexpr SumPlan whole_row_sum() {
   constexpr bool wide = sizeof(Int) == 8;
   if (std::same_as<T, float>)
-    return wide ? plan({2, 8, 32, fused}, {1, 8, 8, fused})
-                : plan({4, 8, 32, fused}, {1, 8, 8, separate});
-  if (std::same_as<T, double>) return wide ? plan({2, 4, 16, fused}) : plan({2, 4, 32, fused});
-  if (std::same_as<T, ComplexFloat>) return plan({2, 4, 16, separate});
-  return wide ? plan({2, 2, 8, separate}) : plan({1, 2, 8, separate});
+    return wide ? plan({.accumulators = 2, .lanes = 8, .step = 32, .fused = fused},
+                       {.lanes = 8, .fused = fused})
+                : plan({.accumulators = 4, .lanes = 8, .fused = fused}, {.lanes = 8});
+  if (std::same_as<T, double>)
+    return wide ? plan({.accumulators = 2, .lanes = 4, .step = 16, .fused = fused})
+                : plan({.accumulators = 2, .lanes = 4, .step = 32, .fused = fused});
+  if (std::same_as<T, ComplexFloat>) return plan({.accumulators = 2, .lanes = 4, .step = 16});
+  return wide ? plan({.accumulators = 2, .lanes = 2, .step = 8}) : plan({.lanes = 2, .step = 8});
 }
 
 // f(x) for complex elements of single precision, where f takes two at a time in double precision.

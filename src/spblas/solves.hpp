@@ -18,13 +18,17 @@ constexpr SumPlan upper_sum(Columns columns, int base) {
   constexpr bool wide = sizeof(Int) == 8;
   if (columns == Columns::adjacent) {
     if (wide) return {};
-    if (std::same_as<T, float>) return plan({2, 8, 32, fused}, {1, 8, 8, separate});
-    if (std::same_as<T, double>) return plan({1, 4, 8, fused});
-    return std::same_as<T, ComplexFloat> ? plan({1, 2, 8, separate}) : plan({2, 2, 8, separate});
+    if (std::same_as<T, float>)
+      return plan({.accumulators = 2, .lanes = 8, .step = 32, .fused = fused}, {.lanes = 8});
+    if (std::same_as<T, double>) return plan({.lanes = 4, .step = 8, .fused = fused});
+    return std::same_as<T, ComplexFloat> ? plan({.lanes = 2, .step = 8})
+                                         : plan({.accumulators = 2, .lanes = 2, .step = 8});
   }
   if (std::same_as<T, double> && !wide && base == 1)
-    return columns == Columns::one ? plan({4, 2, 8, fused})
-                                   : plan({2, 4, 32, fused}, {1, 4, 4, fused});
+    return columns == Columns::one
+               ? plan({.accumulators = 4, .lanes = 2, .fused = fused})
+               : plan({.accumulators = 2, .lanes = 4, .step = 32, .fused = fused},
+                      {.lanes = 4, .fused = fused});
   return whole_row_sum<T, Int>();
 }
 

@@ -240,7 +240,7 @@ void check_order() {
               0);
     for (int k = 0; k < all; ++k) {
       const T* const beside = padded.data() + (nx < ny ? k + 1 : all - k);
-      const T sum = lane_sum<plan({1, lanes, lanes, separate})>(taps, T{}, [&]<class V>(int64_t j) {
+      const T sum = lane_sum<plan({.lanes = lanes})>(taps, T{}, [&]<class V>(int64_t j) {
         return Factors<V>{load<V>(u.data() + j), load<V>(beside + j)};
       });
       ASSERT_TRUE(same_bits(z[k], sum)) << nx << " elements of x, " << k;

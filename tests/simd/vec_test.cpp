@@ -69,7 +69,8 @@ double grouped(const std::vector<double>& terms) {
 }
 TEST(LaneSum, adds_in_the_order_of_its_plan) {
   constexpr double big = 0x1p53;
-  constexpr SumPlan two_by_two = plan({2, 2, 4, fused}), one_by_four = plan({1, 4, 4, fused});
+  constexpr SumPlan two_by_two = plan({.accumulators = 2, .lanes = 2, .fused = fused}),
+                    one_by_four = plan({.lanes = 4, .fused = fused});
   EXPECT_EQ(grouped<SumPlan{}>({big, 1, -big, 1}), 1);
   EXPECT_EQ(grouped<two_by_two>({big, 1, -big, 1}), 2);               // (t0+t2) + (t1+t3)
   EXPECT_EQ(grouped<two_by_two>({big, 1, 1, -big}), 1);               // not 0, as in a row
@@ -80,8 +81,10 @@ TEST(LaneSum, adds_in_the_order_of_its_plan) {
 TEST(LaneSum, fuses_where_the_plan_says_so) {
   const double a[5] = {0x1p-30 + 1, 0x1p-30 + 1, 0, 0, 0x1p-30 + 1}, square = 1 + 0x1p-29;
   const auto terms = [&]<class V>(int64_t i) { return Factors<V>{load<V>(a + i), load<V>(a + i)}; };
-  EXPECT_EQ((lane_sum<plan({1, 2, 4, 0b10})>(4, -square, terms)), square + 0);
-  EXPECT_EQ((lane_sum<plan({1, 2, 4, 0b01})>(4, -square, terms)), 0x1p-60 + square);
+  EXPECT_EQ((lane_sum<plan({.lanes = 2, .step = 4, .fused = 0b10})>(4, -square, terms)),
+            square + 0);
+  EXPECT_EQ((lane_sum<plan({.lanes = 2, .step = 4, .fused = 0b01})>(4, -square, terms)),
+            0x1p-60 + square);
   EXPECT_EQ((lane_sum<SumPlan{{}, Rest::fused}>(1, -square, terms)), 0x1p-60);
   EXPECT_EQ((lane_sum<SumPlan{}>(1, -square, terms)), 0);
 }

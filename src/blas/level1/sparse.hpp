@@ -24,11 +24,12 @@ template <class T>
 inline T doti(int64_t nz, const T* x, const int64_t* at, const T* y, bool conjugated = false) {
   constexpr int width = Vec<T>::lanes;
   constexpr int step = Complex<T> ? 2 * width : 16;
-  return lane_sum<plan({2, width, step, fused})>(nz, T{}, [=]<class V>(int64_t i) {
-    const V a = load<V>(x + i), b = gathered<V>([=](int k) { return y + at[i + k] - 1; });
-    if (conjugated) return Factors<V>{b, conj(a)};
-    return lanes<V> == 1 ? Factors<V>{b, a} : Factors<V>{a, b};
-  });
+  return lane_sum<plan({.accumulators = 2, .lanes = width, .step = step, .fused = fused})>(
+      nz, T{}, [=]<class V>(int64_t i) {
+        const V a = load<V>(x + i), b = gathered<V>([=](int k) { return y + at[i + k] - 1; });
+        if (conjugated) return Factors<V>{b, conj(a)};
+        return lanes<V> == 1 ? Factors<V>{b, a} : Factors<V>{a, b};
+      });
 }
 
 template <class T>

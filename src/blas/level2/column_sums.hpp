@@ -33,29 +33,36 @@ struct ColumnSums;
 
 template <>
 struct ColumnSums<float> {
-  static constexpr SumPlan first = plan({2, 8, 16, fused}, {1, 8, 8, separate}),
-                           second = plan({1, 8, 16, separate}, {1, 8, 8, separate}),
-                           alone = plan({2, 8, 16, fused}), strided = alone,
-                           strided_down = plan({8, 1, 8, fused}),
-                           strided_pairs = plan({2, 8, 16, separate});
+  static constexpr SumPlan first =
+                               plan({.accumulators = 2, .lanes = 8, .fused = fused}, {.lanes = 8}),
+                           second = plan({.lanes = 8, .step = 16}, {.lanes = 8}),
+                           alone = plan({.accumulators = 2, .lanes = 8, .fused = fused}),
+                           strided = alone,
+                           strided_down = plan({.accumulators = 8, .lanes = 1, .fused = fused}),
+                           strided_pairs = plan({.accumulators = 2, .lanes = 8});
 };
 template <>
 struct ColumnSums<double> {
-  static constexpr SumPlan first = plan({2, 4, 16, fused}, {1, 4, 4, separate}),
-                           second = plan({1, 4, 16, separate}, {1, 4, 4, separate}),
-                           alone = plan({4, 4, 16, fused}, {1, 4, 4, separate}),
-                           strided = plan({4, 2, 8, fused}), strided_down = strided,
-                           strided_pairs = plan({2, 4, 16, 0b0011});
+  static constexpr SumPlan first = plan({.accumulators = 2, .lanes = 4, .step = 16, .fused = fused},
+                                        {.lanes = 4}),
+                           second = plan({.lanes = 4, .step = 16}, {.lanes = 4}),
+                           alone =
+                               plan({.accumulators = 4, .lanes = 4, .fused = fused}, {.lanes = 4}),
+                           strided = plan({.accumulators = 4, .lanes = 2, .fused = fused}),
+                           strided_down = strided,
+                           strided_pairs =
+                               plan({.accumulators = 2, .lanes = 4, .step = 16, .fused = 0b0011});
 };
 template <>
 struct ColumnSums<ComplexFloat> {
-  static constexpr SumPlan first = plan({1, 4, 8}), second = first, alone = first, strided = first,
-                           strided_pairs = plan({1, 2, 4});
+  static constexpr SumPlan first = plan({.lanes = 4, .step = 8}), second = first, alone = first,
+                           strided = first, strided_pairs = plan({.lanes = 2, .step = 4});
 };
 template <>
 struct ColumnSums<ComplexDouble> {
-  static constexpr SumPlan first = plan({1, 2, 4}), second = first, alone = plan({2, 2, 4}),
-                           strided = plan({1, 2, 8}), strided_pairs = first;
+  static constexpr SumPlan first = plan({.lanes = 2, .step = 4}), second = first,
+                           alone = plan({.accumulators = 2, .lanes = 2}),
+                           strided = plan({.lanes = 2, .step = 8}), strided_pairs = first;
 };
 
 // How the rows of neighbouring columns begin: each one lower than the last, or two at a time.

@@ -102,13 +102,14 @@ template <class T>
 struct ColumnOrder;
 template <>
 struct ColumnOrder<ComplexFloat> {
-  static constexpr SumPlan grouped = plan({1, 4, 8}), last = grouped,
-                           last_of_block = plan({1, 4, 32}, {1, 4, 4});
+  static constexpr SumPlan grouped = plan({.lanes = 4, .step = 8}), last = grouped,
+                           last_of_block = plan({.lanes = 4, .step = 32}, {.lanes = 4});
 };
 template <>
 struct ColumnOrder<ComplexDouble> {
-  static constexpr SumPlan grouped = plan({1, 2, 4}), last = plan({2, 2, 4}),
-                           last_of_block = plan({2, 2, 8});
+  static constexpr SumPlan grouped = plan({.lanes = 2, .step = 4}),
+                           last = plan({.accumulators = 2, .lanes = 2}),
+                           last_of_block = plan({.accumulators = 2, .lanes = 2, .step = 8});
 };
 
 template <SumPlan order, bool conjugated, int C, class T>

@@ -74,14 +74,15 @@ void multiply_directly(Op op, int64_t m, int64_t n, T alpha, const R* a, int64_t
     } else {
       T sum;
       if (is_single && unit)
-        sum = j < fours ? sum_column<plan({1, 8, 8, fused}, Rest::fused)>(m, a, x, incx)
-                        : sum_column<plan({1, 8, 8, fused})>(m, a, x, incx);
+        sum = j < fours ? sum_column<plan({.lanes = 8, .fused = fused}, Rest::fused)>(m, a, x, incx)
+                        : sum_column<plan({.lanes = 8, .fused = fused})>(m, a, x, incx);
       else if (j < fours)
-        sum = sum_column<plan({1, 4, 4, fused}, Rest::fused)>(m, a, x, incx);
+        sum = sum_column<plan({.lanes = 4, .fused = fused}, Rest::fused)>(m, a, x, incx);
       else if (is_single)
-        sum = sum_column<plan({2, 1, 8}, {2, 1, 2})>(m, a, x, incx);
+        sum = sum_column<plan({.accumulators = 2, .lanes = 1, .step = 8},
+                              {.accumulators = 2, .lanes = 1})>(m, a, x, incx);
       else
-        sum = sum_column<plan({1, 4, 4, fused})>(m, a, x, incx);
+        sum = sum_column<plan({.lanes = 4, .fused = fused})>(m, a, x, incx);
       y[j * incy] += is_single ? mul(alpha, sum) : mul(sum, alpha);
     }
   }

@@ -19,7 +19,7 @@ constexpr SymmetricOrder hermitian(Uplo uplo, int columns, bool adjacent) {
                                : adjacent ? "+0123"
                                           : "+3210",
                        .alpha_leads_sum = true};
-  if (adjacent) order.sums = plan({1, width, alone ? 2 * width : width});
+  if (adjacent) order.sums = plan({.lanes = width, .step = alone ? 2 * width : width});
   if (alone) {
     if (!upper) order.before = {"+D"};
     order.after = {upper ? "+DC" : "+C"};

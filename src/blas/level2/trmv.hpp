@@ -54,10 +54,10 @@ template <Complex T>
 template <class T, int C>
 constexpr SumPlan rows_of_group() {
   constexpr int width = Vec<T>::lanes;
-  if (Complex<T>) return C == 1 ? SumPlan{} : plan({1, width, width});
+  if (Complex<T>) return C == 1 ? SumPlan{} : plan({.lanes = width});
   if constexpr (!Complex<T>)
     if (C == 1) return ColumnSums<T>::strided;
-  return plan({1, width, width, fused}, Rest(std::same_as<T, double>));
+  return plan({.lanes = width, .fused = fused}, Rest(std::same_as<T, double>));
 }
 
 template <int C, bool conjugated, class T>

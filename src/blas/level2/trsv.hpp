@@ -131,7 +131,7 @@ void solve_rows(bool upper, bool unit_diagonal, const int64_t (&at)[C], const Co
     return Factors<V>{-f.lead, f.other};
   };
   if constexpr (double_complex) {
-    lane_sums<C == 4 ? plan({1, 2, 2}) : SumPlan{}>(solved, s, terms);
+    lane_sums<C == 4 ? plan({.lanes = 2}) : SumPlan{}>(solved, s, terms);
   } else if constexpr (Complex<T>) {
     if (!unit_stride && !upper && !conjugated)
       s[0] = sum_in_turn(solved, s[0], terms);

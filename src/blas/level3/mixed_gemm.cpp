@@ -95,9 +95,10 @@ struct MixedColumn {
 
   template <bool transposed_b, int count>
   void write_rows(int64_t i, T beta) const {
-    constexpr SumPlan order = std::same_as<R, double> ? plan({2, 2, 4, fused})
-                              : transposed_b          ? plan({1, 2, 4, fused})
-                                                      : plan({2, 4, 8, fused});
+    constexpr SumPlan order =
+        std::same_as<R, double> ? plan({.accumulators = 2, .lanes = 2, .fused = fused})
+        : transposed_b          ? plan({.lanes = 2, .step = 4, .fused = fused})
+                                : plan({.accumulators = 2, .lanes = 4, .fused = fused});
     T sums[count] = {};
     lane_sums<order>(k, sums, [&]<class V>(int64_t l, int s) {
       const V x = transposed_b ? b.template get<V>(l) : load<V>(b.at + l);

@@ -73,13 +73,14 @@ V add_term(V sum, PairTerm<V> t) {
 
 // The orders of pairs on the diagonal and in single rows, and of single terms in tiles.
 template <class R>
-constexpr SumPlan diagonal_order = plan({2, 8, 16, separate});
+constexpr SumPlan diagonal_order = plan({.accumulators = 2, .lanes = 8});
 template <>
-constexpr SumPlan diagonal_order<double> = plan({2, 4, 16, 0b0011}, {1, 4, 4, separate});
+constexpr SumPlan diagonal_order<double> =
+    plan({.accumulators = 2, .lanes = 4, .step = 16, .fused = 0b0011}, {.lanes = 4});
 template <class R>
-constexpr SumPlan row_order = plan({2, 32 / sizeof(R), 64 / sizeof(R), separate});
+constexpr SumPlan row_order = plan({.accumulators = 2, .lanes = 32 / sizeof(R)});
 template <class R>
-constexpr SumPlan tile_order = plan({1, 32 / sizeof(R), 32 / sizeof(R), fused}, Rest::fused);
+constexpr SumPlan tile_order = plan({.lanes = 32 / sizeof(R), .fused = fused}, Rest::fused);
 
 template <class R>
 struct RealSquare {
@@ -286,9 +287,12 @@ struct HermitianOrder {
   SumPlan beside, diagonal;
 };
 template <class T>
-constexpr HermitianOrder even_and_odd = {plan({1, 2, 8, separate}), plan({1, 2, 8, separate})};
-constexpr HermitianOrder lower_order = {plan({1, 4, 8, separate}), plan({2, 4, 8, separate})},
-                         upper_order = {plan({2, 4, 8, separate}), plan({2, 8, 16, separate})};
+constexpr HermitianOrder even_and_odd = {plan({.lanes = 2, .step = 8}),
+                                         plan({.lanes = 2, .step = 8})};
+constexpr HermitianOrder lower_order = {plan({.lanes = 4, .step = 8}),
+                                        plan({.accumulators = 2, .lanes = 4})},
+                         upper_order = {plan({.accumulators = 2, .lanes = 4}),
+                                        plan({.accumulators = 2, .lanes = 8})};
 
 // The triangle of a block, by chunks of the depth. The conjugated factor leads in the last terms
 // of a chunk, or with lead_first in the others.

@@ -103,7 +103,7 @@ inline void gebak(Side side, int64_t n, Window window, const double* record, Mat
 // ---- reflectors ----
 
 // Groups of four products, one to a lane.
-inline constexpr SumPlan by_fours = plan({1, 4, 4, separate});
+inline constexpr SumPlan by_fours = plan({.lanes = 4});
 
 // a := (I - tau * v * v^T) * a, for several columns at once to keep more than one sum going.
 inline void reflect_columns(int64_t m, const double* v, double tau, int64_t columns, Matrix a) {

@@ -37,14 +37,16 @@ inline V add_term(V sum, WidenedFactors<V> f) {
 template <class T>
 constexpr SumPlan default_sum(bool conjugated, bool masked) {
   if (!Complex<T>) {
-    if (SinglePrecision<T> && conjugated && !masked) return plan({1, 1, 4, fused}, Rest::backwards);
-    return plan({.accumulators = 1, .lanes = 4, .step = 4, .folded = true},
-                masked ? Rest::separate_backwards : Rest::backwards);
+    if (SinglePrecision<T> && conjugated && !masked)
+      return plan({.lanes = 1, .step = 4, .fused = fused}, Rest::backwards);
+    return plan({.lanes = 4, .folded = true}, masked ? Rest::separate_backwards : Rest::backwards);
   }
   if (SinglePrecision<T>)
-    return conjugated ? plan({2, 2, 4}) : masked ? plan({2, 4, 8}) : plan({1, 4, 4});
-  return masked ? plan({.accumulators = 4, .lanes = 2, .step = 8, .halves = true})
-                : plan({2, 2, 4});
+    return conjugated ? plan({.accumulators = 2, .lanes = 2})
+           : masked   ? plan({.accumulators = 2, .lanes = 4})
+                      : plan({.lanes = 4});
+  return masked ? plan({.accumulators = 4, .lanes = 2, .halves = true})
+                : plan({.accumulators = 2, .lanes = 2});
 }
 
 // Whether complex row sums of a triangle go by strips of 64 entries in longer rows.
@@ -56,7 +58,7 @@ constexpr bool in_strips(bool conjugated, bool mirror_conjugated, bool unit) {
 template <class T>
 constexpr SumPlan strip_sum() {
   constexpr int lanes = 32 / sizeof(T);
-  return plan({.accumulators = 4 / lanes, .lanes = lanes, .step = 4, .apart = true});
+  return plan({.accumulators = 4 / lanes, .lanes = lanes, .apart = true});
 }
 
 // ---- walks ----

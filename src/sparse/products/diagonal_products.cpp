@@ -56,12 +56,10 @@ template <class T>
 void subtract_block_diagonal(int64_t first, int64_t end, int64_t size, const T* block, const T* x,
                              const T* r, T* y) {
   constexpr int terms = SinglePrecision<T> ? 8 : 4, lanes = std::min<int>(terms, 32 / sizeof(T));
-  constexpr SumPlan order =
-      plan({.accumulators = terms / lanes, .lanes = lanes, .step = terms, .apart = true});
+  constexpr SumPlan order = plan({.accumulators = terms / lanes, .lanes = lanes, .apart = true});
   // Real blocks of four rows are multiplied before they are taken away.
-  constexpr SumPlan of_four = std::same_as<T, double>
-                                  ? plan({.accumulators = 1, .lanes = 4, .step = 4, .near = true})
-                                  : SumPlan{{}, Rest::fused};
+  constexpr SumPlan of_four =
+      std::same_as<T, double> ? plan({.lanes = 4, .near = true}) : SumPlan{{}, Rest::fused};
   for (int64_t i = first * size; i < end * size; ++i) {
     const T *row = block + i * size, *part = x + i / size * size;
     const auto products = [&](auto negative) {

@@ -17,7 +17,6 @@ constexpr SumPlan range_sum() {
   constexpr int terms = range_terms<Int>, lanes = std::min<int>(terms, 32 / sizeof(T));
   return plan({.accumulators = terms / lanes,
                .lanes = lanes,
-               .step = terms,
                .fused = fused,
                .near = std::same_as<T, float>,
                .halves = true},
@@ -65,8 +64,7 @@ void multiply_pattern(int64_t n, const Int* begin, const Int* column, T alpha, T
                              [&]<class V>(int64_t i) { return Plain<V>{gather<V>(x, own + i)}; });
     });
   };
-  constexpr SumPlan by_four =
-      plan({.accumulators = 1, .lanes = 4, .step = 4, .near = std::same_as<T, float>});
+  constexpr SumPlan by_four = plan({.lanes = 4, .near = std::same_as<T, float>});
   if constexpr (!Complex<T>)
     if (double(int64_t{begin[n]} - begin[0]) / double(n) >= 4) return rows(Constant<by_four>{});
   rows(Constant<SumPlan{}>{});

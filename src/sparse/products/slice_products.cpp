@@ -58,8 +58,7 @@ T multiply_dot(const Slices<fixed, T, Int>& a, T alpha, T beta, const T* x, T* y
   constexpr int full = 32 / sizeof(T);
   if constexpr (fixed == 0) {
     constexpr int terms = SinglePrecision<T> ? 8 : 4;
-    constexpr SumPlan order =
-        plan({.accumulators = terms / full, .lanes = full, .step = terms, .apart = true});
+    constexpr SumPlan order = plan({.accumulators = terms / full, .lanes = full, .apart = true});
     T dot{};
     multiply(a, alpha, beta, x, y, nothing, [&](int64_t first, int64_t rows) {
       dot = lane_sum<order>(rows, dot, [=]<class V>(int64_t i) {
@@ -69,11 +68,8 @@ T multiply_dot(const Slices<fixed, T, Int>& a, T alpha, T beta, const T* x, T* y
     return dot;
   } else {
     constexpr int L = std::min(fixed, full);
-    constexpr SumPlan order = plan({.accumulators = fixed / L,
-                                    .lanes = L,
-                                    .step = fixed,
-                                    .near = std::same_as<T, float>,
-                                    .halves = true});
+    constexpr SumPlan order = plan(
+        {.accumulators = fixed / L, .lanes = L, .near = std::same_as<T, float>, .halves = true});
     T dot[fixed] = {};
     multiply(
         a, alpha, beta, x, y,

@@ -111,12 +111,10 @@ inline V add_term(V sum, ConjugateFactors<V> f) {
   return sum + join_parts(parts, mul(conj(f.value), f.w)) + join_parts(swap_parts(parts), V{});
 }
 template <class T>
-constexpr SumPlan dot_order = std::same_as<T, float>
-                                  ? plan({.accumulators = 1, .lanes = 8, .step = 8})
+constexpr SumPlan dot_order = std::same_as<T, float> ? plan({.lanes = 8})
                               : std::same_as<T, double>
-                                  ? plan({.accumulators = 1, .lanes = 4, .step = 4, .folded = true},
-                                         Rest::backwards)
-                                  : plan({.accumulators = 2, .lanes = 2, .step = 4});
+                                  ? plan({.lanes = 4, .folded = true}, Rest::backwards)
+                                  : plan({.accumulators = 2, .lanes = 2});
 
 // x + the sum of w * conj(value). Whole rounds begin from zero and join x before the rest does.
 template <class T, class Int>

@@ -56,8 +56,7 @@ template <bool fused, class V>
 template <class T>
 constexpr SumPlan in_lanes(int count, uint32_t how = separate) {
   const int lanes = std::min<int>(count, 32 / sizeof(T));
-  return plan(
-      {.accumulators = count / lanes, .lanes = lanes, .step = count, .fused = how, .apart = true});
+  return plan({.accumulators = count / lanes, .lanes = lanes, .fused = how, .apart = true});
 }
 
 // left less the row's products with x, from its first entry on or from its last one.

@@ -157,16 +157,23 @@ template <class T>
 // Sums for one column: mirrored blocks that are stored by columns, and lines of triangles.
 template <class T>
 constexpr SumPlan mirrored_sum() {
-  if (std::same_as<T, float>) return plan({2, 8, 16, fused}, {1, 8, 8, separate});
-  if (std::same_as<T, double>) return plan({4, 4, 16, fused}, {1, 4, 4, separate});
-  return std::same_as<T, ComplexFloat> ? plan({1, 4, 8, separate}) : plan({1, 2, 8, separate});
+  if (std::same_as<T, float>)
+    return plan({.accumulators = 2, .lanes = 8, .fused = fused}, {.lanes = 8});
+  if (std::same_as<T, double>)
+    return plan({.accumulators = 4, .lanes = 4, .fused = fused}, {.lanes = 4});
+  return std::same_as<T, ComplexFloat> ? plan({.lanes = 4, .step = 8})
+                                       : plan({.lanes = 2, .step = 8});
 }
 // Lines of other diagonal blocks.
 template <class T>
 constexpr SumPlan line_sum() {
-  if (std::same_as<T, float>) return plan({2, 8, 16, fused}, {1, 8, 8, fused});
-  if (std::same_as<T, double>) return plan({2, 4, 16, fused}, {1, 4, 4, fused});
-  return std::same_as<T, ComplexFloat> ? plan({1, 4, 8, separate}) : plan({1, 2, 4, separate});
+  if (std::same_as<T, float>)
+    return plan({.accumulators = 2, .lanes = 8, .fused = fused}, {.lanes = 8, .fused = fused});
+  if (std::same_as<T, double>)
+    return plan({.accumulators = 2, .lanes = 4, .step = 16, .fused = fused},
+                {.lanes = 4, .fused = fused});
+  return std::same_as<T, ComplexFloat> ? plan({.lanes = 4, .step = 8})
+                                       : plan({.lanes = 2, .step = 4});
 }
 
 // start + sum of (alpha * element) * x. Real terms that fill no round are rounded at every step,

@@ -133,7 +133,8 @@ inline void multiply(Int first, Int last, const Int*, const Int* k, T alpha, con
       antisymmetric || (v.base == 0 && (v.unit || hermitian || v.op != Op::none));
   if constexpr (whole_rows) {
     constexpr bool pairs = std::same_as<T, double> && sizeof(Int) == 4 && v.base == 1;
-    constexpr SumPlan order = pairs ? plan({4, 2, 8, fused}) : whole_row_sum<T, Int>();
+    constexpr SumPlan order =
+        pairs ? plan({.accumulators = 4, .lanes = 2, .fused = fused}) : whole_row_sum<T, Int>();
     by_whole_rows<T, Int, conjugated, mirror, order>(first, last, alpha, a, v.base, x - origin,
                                                      y - origin);
   } else {
@@ -162,7 +163,7 @@ void add_symmetric(bool diagonal_last, Int m, const double* value, const Int* co
       double& target = y[row.column[i]];
       if (row.column[i] != own) target = fma(row.value[i], x[own], target);
     }
-    y[own] += row_sum<plan({1, 2, 8, fused}), false>(row, x);
+    y[own] += row_sum<plan({.lanes = 2, .step = 8, .fused = fused}), false>(row, x);
   }
 }
 

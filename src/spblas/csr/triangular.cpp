@@ -11,13 +11,12 @@ template <class T, class Int>
 constexpr SumPlan triangle_sum(int base, bool unit) {
   constexpr bool wide = sizeof(Int) == 8;
   if (std::same_as<T, double> && wide && (base == 0 || unit))
-    return plan({2, 4, 16, separate}, Rest::fused);
-  if (std::same_as<T, float> && wide) return plan({1, 8, 32, separate}, Rest::fused);
+    return plan({.accumulators = 2, .lanes = 4, .step = 16}, Rest::fused);
+  if (std::same_as<T, float> && wide) return plan({.lanes = 8, .step = 32}, Rest::fused);
   if (std::same_as<T, float> && base == 1)
-    return plan({2, 8, 32, separate}, {1, 8, 8, separate}, Rest::fused);
+    return plan({.accumulators = 2, .lanes = 8, .step = 32}, {.lanes = 8}, Rest::fused);
   if (std::same_as<T, float>)
-    return plan({.accumulators = 2, .lanes = 8, .step = 32, .fused = separate, .open = true},
-                Rest::apart);
+    return plan({.accumulators = 2, .lanes = 8, .step = 32, .open = true}, Rest::apart);
   return {{}, Rest::fused};
 }
 

@@ -16,10 +16,13 @@ constexpr SymmetricOrder one_column(Uplo uplo, bool adjacent) {
   constexpr bool single = std::same_as<Real<T>, float>;
   SymmetricOrder order{.uplo = uplo, .columns = 1, .rows = single && Complex<T> ? "+a" : "+0"};
   if (!Complex<T>)
-    order.sums = adjacent ? plan({2, width, 16, fused}, {1, width, width, fused})
-                          : plan({2, 1, 2, single ? separate : fused}, Rest::fused);
+    order.sums = adjacent
+                     ? plan({.accumulators = 2, .lanes = width, .step = 16, .fused = fused},
+                            {.lanes = width, .fused = fused})
+                     : plan({.accumulators = 2, .lanes = 1, .fused = single ? separate : fused},
+                            Rest::fused);
   else if (adjacent)
-    order.sums = plan({1, width, 2 * width});
+    order.sums = plan({.lanes = width, .step = 2 * width});
   order.before = {uplo == Uplo::upper ? "" : "+D"};
   order.after = {uplo == Uplo::upper ? "+DC" : "+C"};
   order.alpha_leads_x = order.alpha_leads_sum = single;
@@ -38,7 +41,7 @@ template <class T>
 constexpr SymmetricOrder two_columns(Uplo uplo, bool at_row_0 = false) {
   constexpr int width = Vec<T>::lanes;
   SymmetricOrder order{
-      .uplo = uplo, .columns = 2, .sums = plan({1, width, width, fused}), .rows = "+01"};
+      .uplo = uplo, .columns = 2, .sums = plan({.lanes = width, .fused = fused}), .rows = "+01"};
   order.seeds = {"1", at_row_0 ? "" : "0"};
   if (uplo == Uplo::lower) order.before = {"+D", "+D"};
   order.after = uplo == Uplo::lower ? Block{"+C", "+C"} : Block{"+DC", at_row_0 ? "+0DC" : "+DC"};

@@ -192,9 +192,11 @@ struct BandTriangular {
   }
 
   // The sums of a product, by turns.
-  static constexpr SumPlan even = plan({2, width, 16, fused}, {1, width, width, fused}),
-                           odd = plan({1, width, 16, (1u << 8 / width) - 1},
-                                      {1, width, width, fused});
+  static constexpr SumPlan even =
+                               plan({.accumulators = 2, .lanes = width, .step = 16, .fused = fused},
+                                    {.lanes = width, .fused = fused}),
+                           odd = plan({.lanes = width, .step = 16, .fused = (1u << 8 / width) - 1},
+                                      {.lanes = width, .fused = fused});
 
   [[gnu::flatten]] void multiply_transposed() const {
     using Sums = ColumnSums<T>;

@@ -37,7 +37,7 @@ struct Product {
   static constexpr DotOrder dots(PackedCase c) {
     constexpr int width = Vec<T>::lanes;
     DotOrder order{.columns = 4,
-                   .sums = plan({1, width, width, fused},
+                   .sums = plan({.lanes = width, .fused = fused},
                                 single && c.adjacent ? Rest::separate : Rest::fused)};
     if (!c.upper) {
       order.seeds = {"10|2d", "21d", "32", "3"};
@@ -80,7 +80,7 @@ struct Product<ComplexFloat> {
   }
 
   static constexpr DotOrder dots(PackedCase c) {
-    DotOrder order{.columns = 4, .sums = plan({1, 4, 4})};
+    DotOrder order{.columns = 4, .sums = plan({.lanes = 4})};
     order.leads = {!(c.adjacent && c.conjugated), c.upper && !c.conjugated};
     if (!c.upper) {
       order.seeds = {c.conjugated && !c.adjacent ? "a123" : "abcd", "123", "23", "3"};
@@ -121,7 +121,7 @@ struct Product<ComplexDouble> {
   }
 
   static constexpr DotOrder dots(PackedCase c) {
-    DotOrder order{.columns = 4, .sums = plan({1, 2, 2})};
+    DotOrder order{.columns = 4, .sums = plan({.lanes = 2})};
     order.leads = {!(c.adjacent && c.conjugated), c.upper && !c.conjugated};
     if (!c.upper && c.conjugated) {
       order.seeds = {"abcd", "bcd", "cd", "d"};

@@ -29,15 +29,16 @@ struct Solution {
   static constexpr DotOrder dots(PackedCase c) {
     constexpr int width = Vec<T>::lanes;
     return {.columns = 4,
-            .sums = plan({1, width, width, fused},
+            .sums = plan({.lanes = width, .fused = fused},
                          single && c.adjacent && c.upper ? Rest::separate : Rest::fused),
             .block = c.upper ? Block{"+", "+0", "+01", "+012"} : Block{"+321", "+32", "+3", "+"},
             .down = !c.upper};
   }
   static constexpr DotOrder last_dot(PackedCase c) {
     return {.columns = 1,
-            .sums = single && !c.adjacent && !c.upper ? plan({2, 1, 2, separate}, Rest::fused)
-                                                      : SumPlan{},
+            .sums = single && !c.adjacent && !c.upper
+                        ? plan({.accumulators = 2, .lanes = 1}, Rest::fused)
+                        : SumPlan{},
             .down = !c.upper};
   }
 };
@@ -58,7 +59,7 @@ struct Solution<ComplexFloat> {
 
   static constexpr DotOrder dots(PackedCase c) {
     DotOrder order{.columns = 4,
-                   .sums = plan({1, 4, 4}),
+                   .sums = plan({.lanes = 4}),
                    .leads = {!(c.upper && c.adjacent && c.conjugated), c.upper && !c.conjugated},
                    .down = !c.upper};
     if (c.conjugated) {
@@ -91,7 +92,7 @@ struct Solution<ComplexDouble> {
 
   static constexpr DotOrder dots(PackedCase c) {
     return {.columns = 4,
-            .sums = plan({1, 2, 2}),
+            .sums = plan({.lanes = 2}),
             .leads = {!(c.upper && c.conjugated), c.upper && !c.conjugated && !c.unit},
             .block = c.upper ? Block{"+", "+0", "+01", "+012"} : Block{"+321", "+32", "+3", "+"},
             .down = !c.upper};
@@ -150,7 +151,7 @@ template <bool upper, bool conjugated>
   const int64_t far = upper ? 0 : a.n - 1, count = upper ? j : a.n - 1 - j, way = upper ? 1 : -1;
   const Strided<const T> elements{column + far, way};
   const Strided<T> solved{&x[far], way * x.inc};
-  T sum = lane_sum<plan({1, 2, 8})>(count / 2 * 2, x[j], [&]<class V>(int64_t i) {
+  T sum = lane_sum<plan({.lanes = 2, .step = 8})>(count / 2 * 2, x[j], [&]<class V>(int64_t i) {
     constexpr int64_t gap = lanes<V>;
     if (gap == 2) i = i / 4 * 4 + i % 4 / 2;
     Factors<V> f = factors<Leads{true, !conjugated}, conjugated, V>(

@@ -17,9 +17,13 @@ template <class T>
 struct Packed {
   static constexpr int width = Vec<T>::lanes;
   static constexpr bool single = std::same_as<T, float>;
-  static constexpr SumPlan strided = plan({2, 1, 2, single ? separate : fused}, Rest::fused),
-                           pair = plan({1, width, width, fused}),
-                           alone = plan({2, width, 16, fused}, {1, width, width, fused});
+  static constexpr SumPlan strided = plan(
+                               {.accumulators = 2, .lanes = 1, .fused = single ? separate : fused},
+                               Rest::fused),
+                           pair = plan({.lanes = width, .fused = fused}),
+                           alone =
+                               plan({.accumulators = 2, .lanes = width, .step = 16, .fused = fused},
+                                    {.lanes = width, .fused = fused});
 
   static constexpr SymmetricOrder strided_upper{
       .uplo = Uplo::upper, .columns = 1, .sums = strided, .rows = "+0", .after = {"+DC"}};
@@ -75,20 +79,20 @@ struct Packed<ComplexFloat> {
         lower_last}},
       {{{.uplo = Uplo::upper,
          .columns = 4,
-         .sums = plan({1, 4, 4}),
+         .sums = plan({.lanes = 4}),
          .leads = vector_leads,
          .rows = "+abcd",
          .totals = {"+", "+0", "10+", "120+"},
          .after = {"+123DC", "+D23C", "+D3C", "+DC"}},
         {.uplo = Uplo::upper,
          .columns = 1,
-         .sums = plan({2, 4, 8}),
+         .sums = plan({.accumulators = 2, .lanes = 4}),
          .leads = {false, true},
          .rows = "+a",
          .after = {"+DC"}}},
        {{.uplo = Uplo::lower,
          .columns = 4,
-         .sums = plan({1, 4, 4}),
+         .sums = plan({.lanes = 4}),
          .leads = vector_leads,
          .rows = "+abcd",
          .last_rows = "abcd+",
@@ -125,7 +129,7 @@ struct Packed<ComplexDouble> {
         {.uplo = Uplo::lower, .columns = 1, .before = {"+D"}}}},
       {{{.uplo = Uplo::upper,
          .columns = 4,
-         .sums = plan({2, 2, 4}),
+         .sums = plan({.accumulators = 2, .lanes = 2}),
          .leads = vector_leads,
          .rows = "+1023",
          .totals = {"+", "+a", "ba+", "bca+"},
@@ -133,14 +137,14 @@ struct Packed<ComplexDouble> {
          .alpha_leads_sum = true},
         {.uplo = Uplo::upper,
          .columns = 1,
-         .sums = plan({2, 2, 4}),
+         .sums = plan({.accumulators = 2, .lanes = 2}),
          .leads = vector_leads,
          .rows = "+0",
          .after = {"+CD"},
          .alpha_leads_sum = true}},
        {{.uplo = Uplo::lower,
          .columns = 4,
-         .sums = plan({1, 2, 2}),
+         .sums = plan({.lanes = 2}),
          .leads = vector_leads,
          .rows = "+1023",
          .last_rows = "1023+",

@@ -96,7 +96,8 @@ struct PackedLeft {
       return Factors<V>{load<V>(column + i), load<V>(x + i)};
     };
     const int64_t whole = n / lanes * lanes;
-    if (whole > 0) start = start + lane_sum<plan({1, lanes, lanes, fusing})>(whole, T{}, terms);
+    if (whole > 0)
+      start = start + lane_sum<plan({.lanes = lanes, .fused = fusing})>(whole, T{}, terms);
     for (int64_t i = whole; i < n; ++i) start = add_product<fusing != 0>(start, column[i], x[i]);
     return start;
   }

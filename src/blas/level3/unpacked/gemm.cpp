@@ -63,8 +63,9 @@ struct ColumnUpdate {
 // other sums are those of product_column.hpp, where the columns of a pair stand for its rows.
 template <class T>
 inline constexpr SumPlan last_column_in_fours = std::same_as<T, float>
-                                                    ? plan({1, 8, 8, fused})
-                                                    : plan({1, 4, 4, fused}, Rest::fused);
+                                                    ? plan({.lanes = 8, .fused = fused})
+                                                    : plan({.lanes = 4, .fused = fused},
+                                                           Rest::fused);
 
 // Rows begin to end of one column of C: the columns of A times the column b.
 template <SumPlan order, class T>

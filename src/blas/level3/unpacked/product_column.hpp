@@ -13,22 +13,28 @@ struct RowSums {
 template <class T>
 constexpr RowSums row_sums(bool transposed_b) {
   if constexpr (std::same_as<T, double>) {
-    return transposed_b ? RowSums{plan({2, 4, 16, fused}, {1, 4, 4, fused}),
-                                  plan({1, 4, 16, 1}, {1, 4, 4, fused}), plan({4, 2, 8, fused})}
-                        : RowSums{plan({2, 4, 16, fused}, {1, 4, 4, separate}),
-                                  plan({1, 4, 16, separate}, {1, 4, 4, separate}),
-                                  plan({4, 4, 16, fused}, {1, 4, 4, separate})};
+    return transposed_b
+               ? RowSums{plan({.accumulators = 2, .lanes = 4, .step = 16, .fused = fused},
+                              {.lanes = 4, .fused = fused}),
+                         plan({.lanes = 4, .step = 16, .fused = 1}, {.lanes = 4, .fused = fused}),
+                         plan({.accumulators = 4, .lanes = 2, .fused = fused})}
+               : RowSums{plan({.accumulators = 2, .lanes = 4, .step = 16, .fused = fused},
+                              {.lanes = 4}),
+                         plan({.lanes = 4, .step = 16}, {.lanes = 4}),
+                         plan({.accumulators = 4, .lanes = 4, .fused = fused}, {.lanes = 4})};
   } else if constexpr (std::same_as<T, float>) {
-    const SumPlan lone = plan({2, 8, 16, fused});
-    return transposed_b ? RowSums{lone, plan({1, 8, 16, fused}), lone}
-                        : RowSums{plan({2, 8, 16, fused}, {1, 8, 8, separate}),
-                                  plan({1, 8, 16, separate}, {1, 8, 8, separate}), lone};
+    const SumPlan lone = plan({.accumulators = 2, .lanes = 8, .fused = fused});
+    return transposed_b
+               ? RowSums{lone, plan({.lanes = 8, .step = 16, .fused = fused}), lone}
+               : RowSums{plan({.accumulators = 2, .lanes = 8, .fused = fused}, {.lanes = 8}),
+                         plan({.lanes = 8, .step = 16}, {.lanes = 8}), lone};
   } else {
-    const SumPlan paired = std::same_as<T, ComplexFloat> ? plan({1, 4, 8}) : plan({1, 2, 4});
+    const SumPlan paired = std::same_as<T, ComplexFloat> ? plan({.lanes = 4, .step = 8})
+                                                         : plan({.lanes = 2, .step = 4});
     return {paired, paired,
             std::same_as<T, ComplexFloat> ? paired
-            : transposed_b                ? plan({1, 2, 8})
-                                          : plan({2, 2, 4})};
+            : transposed_b                ? plan({.lanes = 2, .step = 8})
+                                          : plan({.accumulators = 2, .lanes = 2})};
   }
 }
 

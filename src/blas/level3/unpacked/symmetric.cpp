@@ -16,14 +16,15 @@ inline constexpr int lanes_of = Vec<T>::lanes;
 // The sums of SYMM and HEMM, and the first ones of SYR2K and HER2K. The second ones differ for real
 // elements.
 template <class T>
-inline constexpr SumPlan sum_order = Complex<T> ? plan({1, lanes_of<T>, 2 * lanes_of<T>})
-                                                : plan({2, lanes_of<T>, 16, fused},
-                                                       {1, lanes_of<T>, lanes_of<T>, fused});
+inline constexpr SumPlan sum_order =
+    Complex<T> ? plan({.lanes = lanes_of<T>, .step = 2 * lanes_of<T>})
+               : plan({.accumulators = 2, .lanes = lanes_of<T>, .step = 16, .fused = fused},
+                      {.lanes = lanes_of<T>, .fused = fused});
 template <class T>
-inline constexpr SumPlan second_sum_order = Complex<T> ? sum_order<T>
-                                                       : plan({1, lanes_of<T>, 16,
-                                                               (1u << 8 / lanes_of<T>)-1},
-                                                              {1, lanes_of<T>, lanes_of<T>, fused});
+inline constexpr SumPlan second_sum_order =
+    Complex<T> ? sum_order<T>
+               : plan({.lanes = lanes_of<T>, .step = 16, .fused = (1u << 8 / lanes_of<T>)-1},
+                      {.lanes = lanes_of<T>, .fused = fused});
 
 // The sum of lead[i] * other[i].
 template <SumPlan order, class T>
@@ -230,7 +231,8 @@ template <class T>
 void herk_unpacked(Uplo uplo, const MatrixProduct<T>& x) {
   const auto [op, opb, m, n, k, factor, a, lda, b, ldb, old_factor, c, ldc] = x;
   const Real<T> alpha = factor.re, beta = old_factor.re;
-  constexpr SumPlan order = std::same_as<T, ComplexFloat> ? plan({1, 4, 8}) : plan({2, 2, 4});
+  constexpr SumPlan order = std::same_as<T, ComplexFloat> ? plan({.lanes = 4, .step = 8})
+                                                          : plan({.accumulators = 2, .lanes = 2});
   if (n < 1 || (is_one(beta) && (is_zero(alpha) || k == 0))) return;
   const auto write = [&](T& old, T sum) {
     const T product = real_multiple(alpha, sum);

@@ -17,10 +17,12 @@ void each_index(int64_t n, bool ascending, const Step& step) {
 // start plus or minus the products b[i] * a[i].
 template <bool subtract, class T>
 T add_dot(int64_t n, T start, const T* b, Line<T> a) {
-  constexpr SumPlan order = std::same_as<T, float>    ? plan({2, 8, 16, fused})
-                            : std::same_as<T, double> ? plan({4, 4, 16, fused}, {1, 4, 4, separate})
-                            : std::same_as<T, ComplexFloat> ? plan({1, 4, 8})
-                                                            : plan({2, 2, 4});
+  constexpr SumPlan order =
+      std::same_as<T, float> ? plan({.accumulators = 2, .lanes = 8, .fused = fused})
+      : std::same_as<T, double>
+          ? plan({.accumulators = 4, .lanes = 4, .fused = fused}, {.lanes = 4})
+      : std::same_as<T, ComplexFloat> ? plan({.lanes = 4, .step = 8})
+                                      : plan({.accumulators = 2, .lanes = 2});
   return lane_sum<order>(n, start, [&]<class V>(int64_t i) {
     const V lead = load<V>(b + i);
     return Factors<V>{subtract ? -lead : lead, a.template get<V>(i)};
