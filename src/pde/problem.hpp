@@ -44,19 +44,6 @@ struct Axis {
   }
 };
 
-// Of the lines of an axis.
-template <class T>
-struct AxisTransform {
-  Kind kind;
-  int64_t n;
-  Trig<Group<T>> trig;
-
-  dft::Status make(Kind kind, int64_t n, dft::Memory& memory) {
-    this->kind = kind, this->n = n;
-    return trig.make(kind, n, memory);
-  }
-};
-
 // Of the tables in the reals.
 struct Places {
   PdeRange tables[2], areas[2], second_areas[2];
@@ -272,7 +259,7 @@ bool Problem<T>::make_transform(int i, void** handle) {
   }
   const Codes& c = shape.codes;
   if (n < 2) return fail(twice ? c.short_circle[i] : c.transform, no_transform);
-  if (keep<AxisTransform<T>>(handle, a.kind(), a.n))
+  if (keep<Trig<Group<T>>>(handle, a.kind(), a.n))
     return fail(twice ? c.no_circle[i] : c.transform, no_transform);
   return true;
 }
