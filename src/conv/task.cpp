@@ -86,6 +86,7 @@ struct Call {
 int32_t check(const ConvTask& t, const Call& c) {
   const void* const data[] = {c.x, c.y, c.z};
   const int32_t* const shape[] = {t.x_shape, t.y_shape, t.z_shape};
+  // Callers see which code comes first: in one dimension, a length before the next null pointer.
   for (int i = 0; i < 3; ++i) {
     if (!data[i]) return null_data - i;
     if (t.dims == 1 && shape[i][0] < 1) return bad_shape - i;
@@ -127,6 +128,7 @@ int32_t compute(const ConvTask& t, const Call& c) {
 int32_t execute(const ConvTask& t, Call c) {
   if (t.dims < 1 || t.dims > max_dims) return bad_dims;
   const bool is_single = t.data_precision == 1, in_single = t.internal_precision == 1;
+  // Huge lines count as several dimensions, where single precision for doubles is no error.
   const bool is_huge = t.mode == 2 && t.data_precision == 2 && t.x_shape[0] > 1 << 25;
   if (t.dims == 1 && !is_single && in_single && !is_huge) return no_such_pair;
 

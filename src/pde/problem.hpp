@@ -44,23 +44,14 @@ struct Axis {
   }
 };
 
-// Of the lines of an axis.
-template <class T>
-struct AxisTransform {
-  Kind kind;
-  int64_t n;
-  Trig<Group<T>> trig;
-
-  dft::Status make(Kind kind, int64_t n, dft::Memory& memory) {
-    this->kind = kind, this->n = n;
-    return trig.make(kind, n, memory);
-  }
-};
-
 // Of the tables in the reals.
 struct Places {
   PdeRange tables[2], areas[2], second_areas[2];
 };
+
+// Until a commit the first table has no place.
+inline bool is_committed(const PdeParams& p) { return p.tables[0].first != 0; }
+inline void forget_commit(PdeParams& p) { p.tables[0].first = 0; }
 
 // What a commit does: each digit of the caller's `state` is 0, or 9 to leave out a phase.
 struct Phases {
@@ -216,9 +207,9 @@ bool Problem<T>::set_up(const Handles& handles) {
 template <class T>
 bool Problem<T>::measure_again() {
   if (!shape.circles) return true;
-  const int64_t committed = params.tables[0].first;
+  const bool committed = is_committed(params);
   if (!measure() || !write_tables()) return false;
-  if (!committed) params.tables[0].first = 0;
+  if (!committed) forget_commit(params);
   return true;
 }
 
@@ -268,7 +259,7 @@ bool Problem<T>::make_transform(int i, void** handle) {
   }
   const Codes& c = shape.codes;
   if (n < 2) return fail(twice ? c.short_circle[i] : c.transform, no_transform);
-  if (keep<AxisTransform<T>>(handle, a.kind(), a.n))
+  if (keep<Trig<Group<T>>>(handle, a.kind(), a.n))
     return fail(twice ? c.no_circle[i] : c.transform, no_transform);
   return true;
 }
@@ -315,7 +306,7 @@ bool Problem<T>::write_tables() {
 
 template <class T>
 bool Problem<T>::scale_right_side(T* f) {
-  const bool has_sines = params.tables[0].first || shape.circles;
+  const bool has_sines = is_committed(params) || shape.circles;
   if (shape.sphere && !has_sines) return fail(shape.codes.state, out_of_order);
   if (!(step[shape.solved] > 0)) return fail(shape.codes.no_step);
   if (shape.sphere && step[0] == 0) return fail(shape.codes.no_scaling, no_table);

@@ -31,7 +31,7 @@ void init(const Shape& shape, const T* const (&low)[3], const T* const (&high)[3
           int64_t* status) {
   params->errors = params->warnings = params->from_0 = 1;
   params->kind = 0;
-  params->tables[0].first = 0;  // nothing is committed
+  forget_commit(*params);
   for (int d = 0; d < shape.dims; ++d) {
     params->n[d] = *n[d];
     reals[d] = *high[d] - *low[d];
@@ -62,7 +62,7 @@ template <class T>
 void solve(Problem<T> p, T* f, const Boundary<T>& boundary, const Handles& handles) {
   const Shape& shape = p.shape;
   PdeParams& params = p.params;
-  if ((params.state != ok && params.state != warned) || !params.tables[0].first)
+  if ((params.state != ok && params.state != warned) || !is_committed(params))
     return void(p.fail(shape.codes.state, out_of_order));
   if (!p.check_sizes(shape.codes.sizes_in_solve)) return;
   p.end(running);
@@ -85,8 +85,8 @@ void solve(Problem<T> p, T* f, const Boundary<T>& boundary, const Handles& handl
 // Before a commit the handles may hold anything.
 template <class... Handle>
 void free(PdeParams* params, int64_t* status, Handle... handles) {
-  if (params->tables[0].first) (release(handles), ...);
-  params->tables[0].first = 0;
+  if (is_committed(*params)) (release(handles), ...);
+  forget_commit(*params);
   *status = params->state = ok;
 }
 

@@ -41,10 +41,10 @@ class Solution {
     for (int i = 0; i < transformed; ++i) {
       const Axis& a = axes_[shape.transformed[i]];
       if (!*handles[i]) return shape.codes.transform_stage;
-      const auto& t = kept_in<AxisTransform<T>>(*handles[i]);
+      const auto& t = kept_in<Trig<V>>(*handles[i]);
       if (t.kind != a.kind() || t.n != a.n) return shape.codes.transform_stage;
       transforms_[i] = &t;
-      bytes = std::max(bytes, a.count * sizeof(V) + t.trig.work_bytes());
+      bytes = std::max(bytes, a.count * sizeof(V) + t.work_bytes());
       scale /= a.is_periodic() ? a.n : 2 * a.n;
     }
     if (!take_memory(whole_lines(bytes))) return shape.codes.transform_stage;
@@ -234,7 +234,7 @@ class Solution {
   template <bool forward>
   void transform(int i, const Part& part) {
     const int d = p_.shape.transformed[i];
-    const Trig<V>& trig = transforms_[i]->trig;
+    const Trig<V>& trig = *transforms_[i];
     const Axis& a = axes_[d];
     const bool whole = a.count == a.n + 1;
     part.for_lines(d, [&](V* line, int64_t, void* work) {
@@ -297,7 +297,7 @@ class Solution {
   Team team_;
   T* waves_[3];
   System<T> system_;
-  const AxisTransform<T>* transforms_[2];
+  const Trig<V>* transforms_[2];
   std::atomic<bool> solved_all_ = true;
 };
 

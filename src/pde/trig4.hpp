@@ -27,7 +27,7 @@ class Cosine4 {
     return make_line(n / 2, memory, &half_);
   }
   size_t work_bytes() const {
-    return values_bytes() + (n_ % 2 ? harmonics_.work_bytes() : half_.work_bytes);
+    return n_ % 2 ? harmonics_.work_bytes() : values_bytes() + half_.work_bytes;
   }
 
   template <class In, class Out>
@@ -36,7 +36,7 @@ class Cosine4 {
   }
 
  private:
-  size_t values_bytes() const { return whole_lines((n_ + 2) * sizeof(T)); }
+  size_t values_bytes() const { return whole_lines(n_ * sizeof(T)); }
 
   // Two values make a complex one, and half as many of those are transformed.
   template <class In, class Out>
@@ -66,7 +66,7 @@ class Cosine4 {
       place += 4 % n;
       if (place >= n) place -= n;
     }
-    harmonics_.analyse(x, static_cast<char*>(work) + values_bytes());
+    harmonics_.analyse(x);
 
     // Wave m gives the results whose 4i + 1 is 8m or -8m modulo n.
     const T root = std::numbers::sqrt2_v<T>, c = n % 8 == 1 || n % 8 == 7 ? root : -root,
