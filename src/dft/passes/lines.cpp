@@ -75,19 +75,10 @@ struct Slab {
   Axis axis[7];
   Slab(const DftNode* first, int64_t count, int64_t along) {
     for (const DftNode* node = first; node; node = node->next)
-      axis[rank++] = {node->length, node->input_stride, node->output_stride, nullptr};
+      axis[rank++] = {node->length, node->input_stride, node->output_stride};
     axis[along == rank - 1 ? rank - 2 : rank - 1].count = count;
   }
-  // All but the dimension that the lines go along.
-  std::span<const Axis> without(int64_t along) {
-    std::copy(axis + along + 1, axis + rank, axis + along);
-    return {axis, static_cast<size_t>(rank - 1)};
-  }
 };
-Slab on_one_side(Slab slab, int64_t Axis::*side) {
-  for (Axis& a : slab.axis) a.in = a.out = a.*side;
-  return slab;
-}
 Slab halved(Slab slab, const DftNode* first) {
   slab.axis[0].count = first->length / 2 + 1;
   return slab;
@@ -108,16 +99,28 @@ void set_middle(Slab& slab, const DftNode* first, int64_t Axis::*side) {
 }
 
 template <class C>
-int32_t planes(DftNode::Kernel rows, DftNode::Kernel columns, const DftNode* first, Slab slab,
-               C* in, C* out, void* work) {
-  const Axis row = slab.axis[0], column = slab.axis[1];
-  Slab written = on_one_side(slab, &Axis::out);
-  if (const int32_t status =
-          for_lines(rows, first, full(first, row.in, row.out), slab.without(0), in, out, work))
-    return status;
-  if (first->next->length < 2) return ok;
-  return for_lines(columns, first->next, full(first->next, column.out, column.out),
-                   written.without(1), out, out, work);
+int32_t for_lines(DftNode::Kernel kernel, const DftNode* node, const Slab& slab, int64_t along,
+                  Between sides, C* in, C* out, void* work) {
+  Axis others[6], *end = others;
+  for (const Axis& a : std::span(slab.axis, slab.rank))
+    if (&a != slab.axis + along) *end++ = {a.count, a.*sides.in, a.*sides.out};
+  const Axis& a = slab.axis[along];
+  const Along line = full(node, a.*sides.in, a.*sides.out);
+  return for_lines(kernel, node, line, {others, end}, in, out, work);
+}
+// Only the first dimension has a scale: behind it, lines of one element stay as they are.
+template <class C>
+int32_t slab_lines(DftNode::Kernel kernel, const DftNode* node, const Slab& slab, int64_t along,
+                   Between sides, C* in, C* out, void* work) {
+  if (node->length == 1 && in == out) return ok;
+  return for_lines(kernel, node, slab, along, sides, in, out, work);
+}
+
+template <class C>
+int32_t planes(DftNode::Kernel rows, DftNode::Kernel columns, const DftNode* first,
+               const Slab& slab, Between sides, C* in, C* out, void* work) {
+  if (const int32_t status = for_lines(rows, first, slab, 0, sides, in, out, work)) return status;
+  return slab_lines(columns, first->next, slab, 1, {sides.out, sides.out}, out, out, work);
 }
 
 template <class In, class Out>
@@ -131,14 +134,6 @@ int32_t real_planes(DftDescriptor* d, Dir dir, const Axis* axis, int rank, In* i
   return ok;
 }
 
-template <class C>
-int32_t slab_lines(DftNode::Kernel kernel, const DftNode* node, Slab slab, int64_t along, C* in,
-                   C* out, void* work) {
-  if (node->length == 1 && in == out) return ok;
-  const Axis a = slab.axis[along];
-  return for_lines(kernel, node, full(node, a.in, a.out), slab.without(along), in, out, work);
-}
-
 }  // namespace
 }  // namespace qel::dft
 
@@ -148,14 +143,13 @@ using namespace qel::dft;
   QEL_EXPORT int32_t qel_dft_avx2_x##c##dft2d(QEL_DFT_PLANE(C)) {                                \
     Slab plane(first, first->next->length, 0);                                                   \
     plane.rank = 2, plane.axis[0].in = *step1, plane.axis[1].in = *step2;                        \
-    return planes(rows, columns, first, on_one_side(plane, &Axis::in), data, data, work);        \
+    return planes(rows, columns, first, plane, on_input, data, data, work);                      \
   }                                                                                              \
   QEL_EXPORT int32_t qel_dft_avx2_##c##2_nd_par(QEL_DFT_SLAB_PLANES(C)) {                        \
-    const Slab slab = on_one_side({first, *count, 0}, &Axis::in);                                \
-    return planes(rows, columns, first, slab, data, data, work);                                 \
+    return planes(rows, columns, first, {first, *count, 0}, on_input, data, data, work);         \
   }                                                                                              \
   QEL_EXPORT int32_t qel_dft_avx2_##c##2_nd_out_par(QEL_DFT_SLAB_PLANES_APART(C, C)) {           \
-    return planes(rows, columns, first, {first, *count, 0}, in, out, work);                      \
+    return planes(rows, columns, first, {first, *count, 0}, across, in, out, work);              \
   }                                                                                              \
   QEL_EXPORT int32_t qel_dft_avx2_##r##r##c##2_nd_out_par(QEL_DFT_SLAB_REAL_PLANES(R, C)) {      \
     const Slab slab(first, *count, 0);                                                           \
@@ -172,37 +166,37 @@ PLANES(d, z, double, ComplexDouble)
 
 #define SLAB_LINES(r, c, R, C)                                                                 \
   QEL_EXPORT int32_t qel_dft_avx2_##c##1_nd_par(QEL_DFT_SLAB_LINES(C)) {                       \
-    const Slab slab = on_one_side({first, *count, *dimension}, &Axis::in);                     \
-    return slab_lines(kernel, node, slab, *dimension, data, data, work);                       \
+    const Slab slab(first, *count, *dimension);                                                \
+    return slab_lines(kernel, node, slab, *dimension, on_input, data, data, work);             \
   }                                                                                            \
   QEL_EXPORT int32_t qel_dft_avx2_##c##1_nd_out_par(QEL_DFT_SLAB_LINES(C)) {                   \
-    const Slab slab = on_one_side({first, *count, *dimension}, &Axis::out);                    \
-    return slab_lines(kernel, node, slab, *dimension, data, data, work);                       \
+    const Slab slab(first, *count, *dimension);                                                \
+    return slab_lines(kernel, node, slab, *dimension, on_output, data, data, work);            \
   }                                                                                            \
   QEL_EXPORT int32_t qel_dft_avx2_##r##r##c##1_nd_out_par(QEL_DFT_SLAB_LINES(C)) {             \
-    const Slab slab = on_one_side({first, *count, *dimension}, &Axis::out);                    \
-    return slab_lines(kernel, node, halved(slab, first), *dimension, data, data, work);        \
+    const Slab slab = halved({first, *count, *dimension}, first);                              \
+    return slab_lines(kernel, node, slab, *dimension, on_output, data, data, work);            \
   }                                                                                            \
   QEL_EXPORT int32_t qel_dft_avx2_##c##c##r##1_nd_out_par(                                     \
       C * in, C * out, const int64_t* count, const int64_t* dimension, DftNode::Kernel kernel, \
       const DftNode* first, const DftNode* node, void* work) {                                 \
     Slab slab(first, *count, *dimension);                                                      \
     set_middle(slab, first, &Axis::out);                                                       \
-    return slab_lines(kernel, node, halved(slab, first), *dimension, in, out, work);           \
+    return slab_lines(kernel, node, halved(slab, first), *dimension, across, in, out, work);   \
   }
 SLAB_LINES(s, c, float, ComplexFloat)
 SLAB_LINES(d, z, double, ComplexDouble)
 
 // Rows in place have `before` elements, and `after` later on.
-#define ROWS(name, T, before, after)                                                \
-  QEL_EXPORT void qel_dft_avx2_##name##2_c_dft(QEL_DFT_LINES(T)) {                  \
-    *status = for_lines(kernel, node, {before, after, *step, *step},                \
-                        {*count, *distance, *distance, nullptr}, data, data, work); \
+#define ROWS(name, T, before, after)                                       \
+  QEL_EXPORT void qel_dft_avx2_##name##2_c_dft(QEL_DFT_LINES(T)) {         \
+    *status = for_lines(kernel, node, {before, after, *step, *step},       \
+                        {*count, *distance, *distance}, data, data, work); \
   }
-#define ROWS_APART(name, In, C, after)                                                  \
-  QEL_EXPORT void qel_dft_avx2_##name##2_c_out_dft(QEL_DFT_LINES_APART(In, C)) {        \
-    *status = for_lines(kernel, node, {node->length, after, *in_step, *out_step},       \
-                        {*count, *in_distance, *out_distance, nullptr}, in, out, work); \
+#define ROWS_APART(name, In, C, after)                                            \
+  QEL_EXPORT void qel_dft_avx2_##name##2_c_out_dft(QEL_DFT_LINES_APART(In, C)) {  \
+    *status = for_lines(kernel, node, {node->length, after, *in_step, *out_step}, \
+                        {*count, *in_distance, *out_distance}, in, out, work);    \
   }
 #define ALL_ROWS(r, c, R, C)                      \
   ROWS(c, C, node->length, node->length)          \
@@ -215,23 +209,23 @@ ALL_ROWS(s, c, float, ComplexFloat)
 ALL_ROWS(d, z, double, ComplexDouble)
 
 // The parts of a packed column are columns themselves, beside each other.
-#define PACKED_COLUMNS(name, C, R)                                                      \
-  QEL_EXPORT void qel_dft_avx2_##name##2_r_dft(QEL_DFT_COLUMNS(R)) {                    \
-    const Separate<C> parts = {data, data + *step1};                                    \
-    *status = for_lines(kernel, first->next, full(first->next, *step2, *step2),         \
-                        {*count, 2 * *step1, 2 * *step1, nullptr}, parts, parts, work); \
+#define PACKED_COLUMNS(name, C, R)                                              \
+  QEL_EXPORT void qel_dft_avx2_##name##2_r_dft(QEL_DFT_COLUMNS(R)) {            \
+    const Separate<C> parts = {data, data + *step1};                            \
+    *status = for_lines(kernel, first->next, full(first->next, *step2, *step2), \
+                        {*count, 2 * *step1, 2 * *step1}, parts, parts, work);  \
   }
-#define COLUMNS_APART(name, C, In, R, source, apart)                                              \
-  QEL_EXPORT void qel_dft_avx2_##name##2_r_out_dft(QEL_DFT_COLUMNS_APART(In, R)) {                \
-    const DftNode* const node = first->next;                                                      \
-    *status = for_lines(kernel, node, full(node, node->input_stride, node->output_stride),        \
-                        {*count, apart * first->input_stride, 2 * first->output_stride, nullptr}, \
-                        source, Separate<C>{out, out + first->output_stride}, work);              \
+#define COLUMNS_APART(name, C, In, R, source, apart)                                             \
+  QEL_EXPORT void qel_dft_avx2_##name##2_r_out_dft(QEL_DFT_COLUMNS_APART(In, R)) {               \
+    const DftNode* const node = first->next;                                                     \
+    *status = for_lines(kernel, node, full(node, node->input_stride, node->output_stride),       \
+                        {*count, apart * first->input_stride, 2 * first->output_stride}, source, \
+                        Separate<C>{out, out + first->output_stride}, work);                     \
   }
 #define ALL_COLUMNS(r, c, R, C)                                                 \
   QEL_EXPORT void qel_dft_avx2_##c##2_r_dft(QEL_DFT_COLUMNS(C)) {               \
     *status = for_lines(kernel, first->next, full(first->next, *step2, *step2), \
-                        {*count, *step1, *step1, nullptr}, data, data, work);   \
+                        {*count, *step1, *step1}, data, data, work);            \
   }                                                                             \
   PACKED_COLUMNS(r##c, C, R)                                                    \
   PACKED_COLUMNS(c##r, C, R)                                                    \

@@ -133,7 +133,7 @@ int32_t compute_stepping(DftDescriptor* d, void* in, void* out, void*, void*) {
 // ---- what serves a plan ----
 
 Direct::Step step_of(const Pass& p) {
-  constexpr Axis none = {1, 0, 0, nullptr};
+  constexpr Axis none = {1, 0, 0};
   return {p.tiny, p.line, spread_of(p), p.depth > 1 ? p.over[1] : none};
 }
 

@@ -9,10 +9,9 @@
 namespace qel::dft {
 namespace {
 
-// Steps or offsets as they are set; forward transforms read with the first.
-struct Given {
-  int64_t first, second;
-  bool by_domain;  // backward transforms read with the second
+// Steps or offsets as they are set for forward transforms.
+struct Given : Steps {
+  bool by_domain;  // backward ones have them the other way round
 };
 Given given(const DftDimension& d) {
   if (d.forward_stride) return {d.forward_stride, d.backward_stride, true};
@@ -28,12 +27,12 @@ Given given_offsets(const DftConfig& c) {
 bool is_padded(const DftConfig& c, Dir dir = Dir::forward) {
   const Given nearest = given(c.dims[0]);
   const auto doubled = [&](int64_t first, int64_t second) {
-    const auto fits = [=](Given g) { return g.first * second == g.second * first; };
+    const auto fits = [=](Given g) { return g.in * second == g.out * first; };
     bool all = fits(given_offsets(c)) && (c.batch.length == 1 || fits(given(c.batch)));
     for (int k = 1; k < c.rank; ++k) all &= c.dims[k].length == 1 || fits(given(c.dims[k]));
     return all;
   };
-  if (nearest.first != 1 || nearest.second != 1) return false;
+  if (nearest.in != 1 || nearest.out != 1) return false;
   // Out of place but with one array, each side has the steps that were given for it.
   if (c.placement == DFT_OUT_OF_PLACE)
     return nearest.by_domain || dir == Dir::forward ? doubled(2, 1) : doubled(1, 2);
@@ -43,7 +42,7 @@ bool is_padded(const DftConfig& c, Dir dir = Dir::forward) {
 // Whether results are to lie in other places than the input, though one array serves for both.
 bool moves(const DftConfig& c) {
   const auto differs = [&](const DftDimension& d) {  // packed, one value may take two cells
-    return (d.length > 1 || is_packed(c)) && given(d).first != given(d).second;
+    return (d.length > 1 || is_packed(c)) && given(d).in != given(d).out;
   };
   return c.placement == DFT_OUT_OF_PLACE &&
          (differs(c.batch) || std::any_of(c.dims, c.dims + c.rank, differs));
@@ -56,8 +55,8 @@ struct Sides {
         are_padded(in_place && has_half_spectrum(c) && is_padded(c, dir)),
         is_backward(dir == Dir::backward) {}
   Steps operator()(Given g) const {
-    if (are_one) return {g.first, g.first};
-    Steps s = {g.first, g.second};
+    if (are_one) return {g.in, g.in};
+    Steps s = g;
     if (are_padded && std::abs(s.in) < std::abs(s.out)) std::swap(s.in, s.out);
     if (is_backward && (are_padded || g.by_domain)) std::swap(s.in, s.out);
     return s;
@@ -95,7 +94,7 @@ bool leads_everywhere(const DftConfig& c) {
 // Whether dense real rows in place can become half spectra.
 bool has_room(const DftConfig& c) {
   const Given nearest = given(c.dims[0]);
-  const bool is_dense = nearest.first == 1 && nearest.second == 1;
+  const bool is_dense = nearest.in == 1 && nearest.out == 1;
   return !is_in_place(c) || !has_half_spectrum(c) || !is_dense || is_padded(c);
 }
 
@@ -133,7 +132,7 @@ void put_axes(const DftConfig& c, const Lines& lines, const Sides& sides, Route&
       r.axis[r.levels++] = {d.length, s.in, s.out, lines.line[k]};
   }
   const Steps s = sides(given(c.batch));
-  r.batch = {c.batch.length, s.in, s.out, nullptr};
+  r.batch = {c.batch.length, s.in, s.out};
 }
 
 // The input is read from a dense copy.
@@ -141,7 +140,7 @@ void read_copy(const DftConfig& c, bool is_backward, Route& r) {
   int64_t* steps[most_axes];
   const auto add = [&](int64_t count, int64_t& step) {
     steps[r.copied] = &step;
-    r.copy[r.copied++] = {count, step, 0, nullptr};
+    r.copy[r.copied++] = {count, step, 0};
   };
   if (r.is_packed && is_backward)
     for (int k = 0; k < c.rank; ++k) add(cells(c.packed_format, c.dims[k].length), r.cells[k]);
@@ -235,7 +234,7 @@ Pass make_pass(const Axis& a, int64_t n, Between sides, const Axis* begin, const
   Axis* const over = p.over;
   int depth = 0;
   for (const Axis* other = begin; other != end; ++other)
-    if (other != &a) over[depth++] = {other->count, other->*sides.in, other->*sides.out, nullptr};
+    if (other != &a) over[depth++] = {other->count, other->*sides.in, other->*sides.out};
   std::stable_sort(over, over + depth,
                    [](const Axis& x, const Axis& y) { return std::abs(x.out) < std::abs(y.out); });
   for (int k = 0; k < depth; ++k) {
@@ -245,7 +244,7 @@ Pass make_pass(const Axis& a, int64_t n, Between sides, const Axis* begin, const
     else
       over[p.depth++] = over[k];
   }
-  if (!p.depth) over[p.depth++] = {1, 0, 0, nullptr};
+  if (!p.depth) over[p.depth++] = {1, 0, 0};
   for (int k = 1; k < p.depth; ++k)
     if (over[k].count > over[p.shared].count) p.shared = k;
   return p;
@@ -265,7 +264,7 @@ Status check(const DftConfig& c) {
 
 Steps steps_of(const DftConfig& c, const DftDimension& d) {
   const Given g = given(d);
-  return {g.first, is_in_place(c) && !has_half_spectrum(c) ? g.first : g.second};
+  return {g.in, is_in_place(c) && !has_half_spectrum(c) ? g.in : g.out};
 }
 
 Route lay_out(const DftConfig& c, const Lines& lines, Dir dir, bool in_place, int32_t threads,
