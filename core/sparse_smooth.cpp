@@ -150,7 +150,7 @@ struct Smoother {
       constexpr int64_t few = 64;
       T some[few];
       const core::Work<T> work(m.rows <= few ? 0 : m.rows, 64);
-      if (m.rows > few && !work.data) return no_memory;
+      if (work.refused()) return no_memory;
       const PlacedRows<T, Int> rows{values,         m.col_index.data, m.row_begin.data,
                                     m.row_end.data, d->at.data,       m.index_base};
       smooth(rows, matrix.fill == SparseFill::lower, m.rows, alpha, b, x, y,

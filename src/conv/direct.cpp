@@ -87,7 +87,7 @@ int32_t direct(Problem<T> a) {
   const core::Work<Tap<S>> u(taps, 128);
   const core::Work<S> copy(elements, 128);
   const core::Work<Plane<S>> planes(most, 128);
-  if (!u.data || (elements && !copy.data) || (most && !planes.data)) return no_memory;
+  if (u.refused() || copy.refused() || planes.refused()) return no_memory;
 
   pack(u.data, a.u, a.apart);
   const S* v = copied ? copy.data : reinterpret_cast<const S*>(a.v.at);

@@ -264,7 +264,7 @@ int32_t through_fft(Problem<T> a, KeptTransforms& kept) {
                 teams = std::min(threads, cut.parts), members = alone && a.dims > 1 ? threads : 1;
   const core::Work<C> u(spectrum.size, 128), v(spectrum.size * teams, 128);
   const core::Work<char> work(spectrum.work_bytes * std::max(teams, members), 64);
-  if (!u.data || !v.data || (spectrum.work_bytes && !work.data)) return no_memory;
+  if (u.refused() || v.refused() || work.refused()) return no_memory;
 
   StridedArray<const T> reversed = a.u;
   reversed.reverse();

@@ -19,18 +19,20 @@ inline bool usable(const void* block, const char* routine) {
   return block || !qel_serv_check_ptr_and_warn(block, routine);
 }
 
-// Work memory for n elements until the end of the scope. `data` is null for none, and when it was
-// refused; that has been warned of in the routine's name if one is given.
+// Work memory for n elements until the end of the scope, none for n < 1. A refusal has been warned
+// of in the routine's name if one is given.
 template <class T>
 struct Work {
   Work(int64_t n, size_t alignment, const char* routine = nullptr)
-      : data(n ? static_cast<T*>(qel_serv_allocate(n * sizeof(T), alignment)) : nullptr) {
-    if (n && routine) usable(data, routine);
+      : n(n), data(n > 0 ? static_cast<T*>(qel_serv_allocate(n * sizeof(T), alignment)) : nullptr) {
+    if (refused() && routine) qel_serv_check_ptr_and_warn(data, routine);
   }
   ~Work() {
     if (data) qel_serv_deallocate(data);
   }
   Work(const Work&) = delete;
+  bool refused() const { return n > 0 && !data; }
+  const int64_t n;
   T* const data;
 };
 

@@ -123,7 +123,7 @@ struct Call {
     // Several threads of the caller may share a transform.
     const bool shared = params.threads > 1;
     const core::Work<char> own(shared ? made.work_bytes() : 0, 64);
-    if (shared && !own.data) return fail_without_memory();
+    if (own.refused()) return fail_without_memory();
     const T factor = params.bare ? 1 : forward ? 1 / T(n) : T(.5);
     made.run(dir, f, factor, params.bare, shared ? own.data : made.work);
     end(ok);

@@ -185,7 +185,7 @@ Int csr_to_diagonals(const Int* job, Int m, const Csr<T, Int>& a, T* val, int64_
   // For every diagonal the number of its entries, and then the column that it has or -1.
   const int64_t all = std::max<int64_t>(2 * int64_t{m} - 1, 0);
   const core::Work<Int> diagonals(all, 128);
-  if (all && !diagonals.data) return -1;
+  if (diagonals.refused()) return -1;
   Int* const of = diagonals.data + (m - 1);
   if (chosen) {
     std::fill_n(diagonals.data, all, Int{});
@@ -243,7 +243,7 @@ Int csr_to_blocks(const Int* job, Int m, Int size, Int ld, const Csr<T, Int>& a,
   if (size < 1) return 1;
   const int64_t rows = m > 0 ? (int64_t{m} - 1) / size + 1 : 0, base = job[2];
   const core::Work<Int> work(rows, 128);  // the place of each block column, from 0, or a mark
-  if (rows && !work.data) return -1;
+  if (work.refused()) return -1;
   if (int64_t{size} * size > ld) return 2;
   std::fill_n(work.data, rows, -1);
   const int64_t by_row = base ? 1 : size, by_column = base ? size : 1;

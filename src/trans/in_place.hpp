@@ -76,7 +76,7 @@ bool transpose_beside_gaps(Lines shape, Map map, T* ab, size_t lda, size_t ldb) 
   const size_t size = gaps.count * gaps.length;
   if (size > large && size > m * n / 4) return false;
   const core::Work<T> kept(size, cache_line);
-  if (size > 0 && !kept.data) return false;
+  if (kept.refused()) return false;
   copy_lines(gaps, Keep{}, Operand<const T>{ab + m, ldb, 1}, Operand<T>{kept.data, gaps.length, 1});
   transpose_in_place(shape, map, ab, lda, m);
   relayout_lines(Lines{n, m}, Keep{}, ab, m, ldb);

@@ -18,9 +18,9 @@ bool multiply_parts(Op op, int64_t m, int64_t n, T alpha, const R* a, int64_t ld
   const bool plain = op == Op::none;
   const int64_t lenx = plain ? n : m, leny = plain ? m : n;
   const core::Work<R> from(2 * lenx, 128, routine);
-  if (!from.data) return false;
+  if (from.refused()) return false;
   const core::Work<R> to(2 * leny, 128, routine);
-  if (!to.data) return false;
+  if (to.refused()) return false;
 
   for (int64_t i = 0; i < lenx; ++i) {
     const T scaled = is_one(alpha) ? x[i * incx] : mul(alpha, x[i * incx]);

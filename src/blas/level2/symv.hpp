@@ -265,9 +265,9 @@ void symv(Uplo uplo, int64_t n, T alpha, const T* a, int64_t lda, const T* x, in
                                        start(y, n, incy), incy);
   };
   const core::Work<T> x_copy(incx == 1 ? 0 : n, 64, routine);
-  if (incx != 1 && !x_copy.data) return without_copies();
+  if (x_copy.refused()) return without_copies();
   const core::Work<T> y_copy(incy == 1 ? 0 : n, 64, routine);
-  if (incy != 1 && !y_copy.data) return without_copies();
+  if (y_copy.refused()) return without_copies();
   if (incx != 1) copy(n, x, incx, x_copy.data, 1);
   if (incy != 1) copy(n, y, incy, y_copy.data, 1);
 

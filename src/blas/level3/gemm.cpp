@@ -1,5 +1,8 @@
 // GEMM and GEMMT. An export makes the record of its product, and gemm() picks a road for it by the
-// sizes: unpacked/ multiplies the caller's arrays as they are, blocked/ packs them first.
+// sizes: unpacked/ multiplies the caller's arrays as they are, blocked/ packs them first. There,
+// call.hpp makes the records of the call, and kernel_info.cpp chooses the routines for them. The
+// driver (driver.hpp) packs panels (pack.cpp) and multiplies them (multiply.cpp) tile by tile
+// (tile.hpp).
 
 #include "blas/level3/gemm.hpp"
 
@@ -21,10 +24,6 @@
 namespace qel {
 namespace {
 
-// ---- roads for products that are not worth packing ----
-
-enum class Road { small_k, six, no_copy, unpacked, blocked };
-
 // Whether a real product is faster in place.
 template <class T>
 bool no_copy_serves(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T beta) {
@@ -41,21 +40,6 @@ bool no_copy_serves(Op opa, Op opb, int64_t m, int64_t n, int64_t k, T beta) {
 
 // In double precision the roads in place are for callers who trap no floating-point exception.
 bool exceptions_are_masked() { return (_mm_getcsr() & _MM_MASK_MASK) == _MM_MASK_MASK; }
-
-template <class T>
-Road pick_road(const MatrixProduct<T>& x) {
-  const auto& [opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc] = x;
-  if (core::is_strict()) return Road::blocked;
-  if constexpr (Complex<T>) {
-    if (small_k_serves(m, n, k, beta)) return Road::small_k;
-  } else if (std::same_as<T, float> || exceptions_are_masked()) {
-    if (no_copy_serves(opa, opb, m, n, k, beta))
-      return m == 6 && k == 6 && opa == Op::none && opb == Op::none ? Road::six : Road::no_copy;
-  }
-  const bool narrow =
-      is_transposed(opa) && !is_transposed(opb) ? m < packed_rows<T> : n < packed_columns<T>;
-  return narrow ? Road::unpacked : Road::blocked;
-}
 
 // One or two rows on the blocked road, added as its tiles of two columns add them; that of a last
 // column has one sum.
@@ -83,8 +67,9 @@ void gemm_flat(const MatrixProduct<T>& x) {
   }
 }
 
+// Not inlined: its panels would take stack from the other roads.
 template <class T>
-void gemm_blocked(const MatrixProduct<T>& x) {
+[[gnu::noinline]] void gemm_blocked(const MatrixProduct<T>& x) {
   if constexpr (Complex<T>)
     if ((x.m == 1 || (x.m == 2 && x.n >= 16 && x.k >= 8)) && !core::is_strict())
       return x.m == 1 ? gemm_flat<1>(x) : gemm_flat<2>(x);
@@ -95,20 +80,19 @@ void gemm_blocked(const MatrixProduct<T>& x) {
 
 template <class T>
 void gemm(const MatrixProduct<T>& x) {
-  if (x.m < 1 || x.n < 1) return;
-  if (has_no_terms(x.m, x.n, x.k, x.alpha, x.beta, x.c, x.ldc)) return;
-  switch (pick_road(x)) {
-    case Road::small_k:
-      if constexpr (Complex<T>) return gemm_small_k(x);
-    case Road::six:
-      if constexpr (!Complex<T>) return gemm_six(x);
-    case Road::no_copy:
-      if constexpr (!Complex<T>) return gemm_no_copy(x);
-    case Road::unpacked:
-      return gemm_unpacked(x);
-    case Road::blocked:
-      return gemm_blocked(x);
+  const auto& [opa, opb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc] = x;
+  if (m < 1 || n < 1 || has_no_terms(m, n, k, alpha, beta, c, ldc)) return;
+  if (core::is_strict()) return gemm_blocked(x);
+  if constexpr (Complex<T>) {
+    if (small_k_serves(m, n, k, beta)) return gemm_small_k(x);
+  } else if ((std::same_as<T, float> || exceptions_are_masked()) &&
+             no_copy_serves(opa, opb, m, n, k, beta)) {
+    const bool six = m == 6 && k == 6 && opa == Op::none && opb == Op::none;
+    return six ? gemm_six(x) : gemm_no_copy(x);
   }
+  const bool narrow =
+      is_transposed(opa) && !is_transposed(opb) ? m < packed_rows<T> : n < packed_columns<T>;
+  return narrow ? gemm_unpacked(x) : gemm_blocked(x);
 }
 
 template <class T>

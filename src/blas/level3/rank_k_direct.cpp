@@ -248,7 +248,7 @@ void syrk_complex(const Update<T>& update) {
   if (update.is_nothing()) return;
   if (is_zero(update.alpha)) return update.scale();
   const core::Work<T> work(most * most, 128, std::same_as<T, ComplexFloat> ? "CSYRK" : "ZSYRK");
-  if (!work.data) return gemmt_unpacked(update.uplo(), update.product());
+  if (work.refused()) return gemmt_unpacked(update.uplo(), update.product());
   if (is_zero(update.beta)) update.scale();
   const FullTriangle<T> c{update.c, update.n, update.ldc, update.uplo()};
   if (!is_zero(update.beta) && !is_one(update.beta))

@@ -77,18 +77,19 @@ void symm(const SymmetricProduct<T>& x) {
     return symm_unpacked<T, hermitian>(x);
   if (symm_in_one_block<T, hermitian>(x)) return;
   const int64_t order = x.side == Side::left ? x.m : x.n;
-  BlockedCall<T>{{.alpha = x.alpha,
-                  .beta = x.beta,
-                  .side = code(x.side),
-                  .uplo = code(x.uplo),
-                  .diag = no_diag,
-                  .transa = no_operand,
-                  .transb = no_operand,
-                  .op = hermitian ? Operation::hemm : Operation::symm},
-                 describe(x.a, order, order, x.lda, Op::none, triangle_flag(x.uplo)),
-                 describe(x.b, x.m, x.n, x.ldb),
-                 describe(x.c, x.m, x.n, x.ldc)}
-      .run();
+  BlockedCall<T> call{{.alpha = x.alpha,
+                       .beta = x.beta,
+                       .side = code(x.side),
+                       .uplo = code(x.uplo),
+                       .diag = no_diag,
+                       .transa = no_operand,
+                       .transb = no_operand,
+                       .op = hermitian ? Operation::hemm : Operation::symm},
+                      describe(x.a, order, order, x.lda, Op::none, triangle_flag(x.uplo)),
+                      describe(x.b, x.m, x.n, x.ldb),
+                      describe(x.c, x.m, x.n, x.ldc)};
+  call.choose_routines();
+  call.run();
 }
 
 template <class T, bool hermitian>

@@ -16,18 +16,20 @@ namespace {
 template <class T>
 void run_blocked(Operation operation, const TriangularCall<T>& x) {
   const auto& [a, order, lda, uplo] = x.a;
-  BlockedCall<T>{{.alpha = x.alpha,
-                  .beta = T{1},
-                  .side = code(x.side),
-                  .uplo = code(uplo),
-                  .diag = code(x.diag),
-                  .transa = code(x.op),
-                  .transb = no_operand,
-                  .op = operation},
-                 describe(a, order, order, lda, x.op, triangle_flag(uplo) | diagonal_flag(x.diag)),
-                 describe(x.b, x.m, x.n, x.ldb),
-                 {}}
-      .run();
+  BlockedCall<T> call{
+      {.alpha = x.alpha,
+       .beta = T{1},
+       .side = code(x.side),
+       .uplo = code(uplo),
+       .diag = code(x.diag),
+       .transa = code(x.op),
+       .transb = no_operand,
+       .op = operation},
+      describe(a, order, order, lda, x.op, triangle_flag(uplo) | diagonal_flag(x.diag)),
+      describe(x.b, x.m, x.n, x.ldb),
+      {}};
+  call.choose_routines();
+  call.run();
 }
 
 // Orders of triangles for which the recursive solve is faster.

@@ -21,8 +21,8 @@ class Chirp {
     if (!circle.usable() || !turns.usable() || !chirp || !kernel) return no_memory;
     if (const Status status = make_line(m_, memory, &line_)) return status;
     line_work_ = line_.row_bytes() / sizeof(C);
-    const core::Work<C> work(line_work_ + 1, 64);  // some in any case: null is a refusal
-    if (!work.data) return no_memory;
+    const core::Work<C> work(line_work_, 64);
+    if (work.refused()) return no_memory;
     for (int64_t j = 0, square = 0; j < n; ++j) {  // square: j^2 modulo 2 n
       chirp[j] = circle(square);
       chirp[n + j] = mul(chirp[j], turns(j));

@@ -42,8 +42,8 @@ class CyclicLine<L<C>> {
     power_ = power, kernel_ = kernel;
 
     if (const Status status = make_line(m_, memory, &line_)) return status;
-    const core::Work<char> work(line_.row_bytes() + 1, 64);  // some in any case: null is a refusal
-    if (!work.data) return no_memory;
+    const core::Work<char> work(line_.row_bytes(), 64);
+    if (work.refused()) return no_memory;
     T* const z = reinterpret_cast<T*>(kernel);
     std::fill_n(z, m_, T{});
     for (int64_t i = 0; i < n_ - 1; ++i) {

@@ -41,7 +41,8 @@ class PaddedProduct {
     V* const kernel = memory.take<V>(points);
     const core::Work<V> work(5 * points + size(), 64);  // four spectra, and for find_spectrum()
     const core::Work<int64_t> indices(size(), 64);
-    if (!roots.usable() || !weights || !kernel || !work.data || !indices.data) return no_memory;
+    if (!roots.usable() || !weights || !kernel || work.refused() || indices.refused())
+      return no_memory;
     for (int64_t place = 0; place < size(); ++place) {
       const int64_t i = indices.data[place] = index(place);
       for (int l = 0; l < folds; ++l)

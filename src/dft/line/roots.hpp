@@ -33,7 +33,7 @@ class Roots {
                              static_cast<Real<C>>(-(re * s[i] + im * c[i]))};
     }
   }
-  bool usable() const { return part_.data; }
+  bool usable() const { return !part_.refused(); }
 
   C operator()(int64_t k) const {
     const int64_t all = step_ * n;

@@ -87,7 +87,7 @@ int32_t for_columns(DftNode::Kernel kernel, const DftNode* node, int64_t count, 
                     View<C*> out, void* work, Change change) {
   const int64_t n = node->length;
   const core::Work<C> line(n, 64);
-  if (!line.data) return no_memory;
+  if (line.refused()) return no_memory;
   for (int64_t c = 0; c < count; ++c) {
     move<C>(n, 1, {in.at + c * in.apart, in.step, 0}, {line.data, 1, 0});
     if (const int32_t status = kernel(line.data, line.data, node, work)) return status;

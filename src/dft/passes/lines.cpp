@@ -29,7 +29,7 @@ int32_t for_lines(DftNode::Kernel kernel, const DftNode* node, Along along,
   const bool is_dense = can_be_dense && along.in == 1 && along.out == 1;
   const size_t bytes = std::max(along.read * sizeof(A), along.written * sizeof(B));
   const core::Work<char> copy(is_dense ? 0 : bytes, 64);
-  if (!is_dense && !copy.data) return no_memory;
+  if (copy.refused()) return no_memory;
   const auto transform = [&](auto& self, size_t depth, In from, Out to) -> int32_t {
     if (depth > 0) {
       const Axis& a = others[depth - 1];

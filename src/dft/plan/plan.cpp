@@ -109,7 +109,7 @@ struct Call {
     alignas(64) char local[64 << 10];
     const core::Work<char> block(bytes > sizeof local ? bytes : 0, 64);
     common = bytes > sizeof local ? block.data : local;
-    if (!common) return no_memory;
+    if (block.refused()) return no_memory;
     own = common + shared;
     if (route.copied) {
       const In copy = data_in<In>(common, route.copy_length);
@@ -213,7 +213,7 @@ int32_t run_through_output(const Plan& plan, void* in, void* out) {
   C* const from = static_cast<C*>(in) + route.in_offset;
   Real<C>* const to = static_cast<Real<C>*>(out) + route.out_offset;
   const core::Work<C> values(batch.count * last.count, 64);
-  if (!values.data) return no_memory;
+  if (values.refused()) return no_memory;
   for (int64_t t = 0; t < batch.count; ++t)
     if (const int32_t status = call<C, C*, C*>(last.config, last.route, Dir::backward,
                                                from + t * batch.in, values.data + t * last.count))

@@ -152,7 +152,7 @@ int32_t smooth_up(int64_t first, int64_t last, int64_t size, const Blocks<T>& bl
   if (first >= last || size < 1) return 0;
   const core::Work<T> own(sum ? 0 : size, 64);
   if (!sum) {
-    if (!own.data) return int32_t(SparseStatus::no_memory);
+    if (own.refused()) return int32_t(SparseStatus::no_memory);
     std::fill_n(sum = own.data, size, T{});
   }
   spblas::with_size(size, [&](auto n) { sweep_up(first, last, n, blocks, inverses, z, y, sum); });

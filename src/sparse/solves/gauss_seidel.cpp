@@ -37,7 +37,7 @@ int32_t smooth(const T* values, const Crossings<Int>& all, bool lower, int64_t n
   if (n < 1) return 0;
   const core::Work<T> sums(n, 64);
   const core::Work<Int> places(n, 64);
-  if (!sums.data || !places.data) return int32_t(SparseStatus::no_memory);
+  if (sums.refused() || places.refused()) return int32_t(SparseStatus::no_memory);
   const bool done =
       smooth(Rows<T, Int>(values, all, places.data), lower, n, alpha, b, x, y, sums.data);
   return done ? 0 : int32_t(SparseStatus::invalid_value);

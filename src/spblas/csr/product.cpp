@@ -137,7 +137,7 @@ template <class T, class Int>
 Int multiply(Pass pass, int64_t rows, const Csr<T, Int>& a, const Csr<T, Int>& b, int64_t n,
              const Result<T, Int>& c, int64_t stored) {
   const core::Work<Int> place(n, 128);
-  if (n > 0 && !place.data) return -1;
+  if (place.refused()) return -1;
   std::fill_n(place.data, n, -1);
   if (pass != Pass::count) {
     RowProducts<T, Int> products(rows, a, b, place.data - 1);
@@ -165,7 +165,7 @@ Int multiply_nonzero(int64_t rows, const Csr<T, Int>& a, const Csr<T, Int>& b, i
                      const Result<T, Int>& c) {
   const core::Work<Int> place(n, 128), columns(n, 128);
   const core::Work<T> values(n, 128);
-  if (n > 0 && !(place.data && columns.data && values.data)) return -1;
+  if (place.refused() || columns.refused() || values.refused()) return -1;
   std::fill_n(place.data, n, -1);
   return c.build(
       Pass::single, rows, 0, [](int64_t) { return 0; },

@@ -73,9 +73,9 @@ struct Transposed {
         start(std::max<int64_t>(n, 0) + 1, 128),
         column(count, 128),
         value(values ? count : 0, 128) {
-    if (!start.data || (count > 0 && !column.data))
+    if (start.refused() || column.refused())
       info = -1;
-    else if (values && count > 0 && !value.data)
+    else if (value.refused())
       info = -3;
     if (info) return;
     transpose(m, n, a, 1, 1, start.data, [&](int64_t to, int64_t r, int64_t from) {

@@ -76,6 +76,7 @@ void run_in_blocks(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n,
                       describe(a, order, order, lda, op, triangle_flag(uplo) | diagonal_flag(diag)),
                       describe(b, m, n, ldb),
                       {}};
+  call.choose_routines();
   gemm_bufs bufs;
   initialize_buffers<T>(&call.a, &call.b, &call.info.blocking, &bufs);
   bufs.mb = tile_rows<T> * (1 + m % 4);
@@ -115,6 +116,7 @@ TYPED_TEST(TriangularOperations, pack_both_operands_whatever_the_thread_is_for) 
             describe(a.data(), order, order, order, Op::none, GemmMatDesc::lower_triangle),
             describe(b.data(), m, n, m),
             describe(c.data(), m, n, m)};
+        call.choose_routines();
         call.info.blocking.mode = mode;
         initialize_kernel_info(&call.op, &call.a, &call.b, &call.c, &call.info.blocking,
                                &call.info);

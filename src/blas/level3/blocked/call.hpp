@@ -10,15 +10,12 @@ template <class T>
 struct BlockedCall {
   GemmOpDesc<T> op;
   GemmMatDesc a, b, c;
-  kernel_info<T> info = choose_routines();
+  kernel_info<T> info = {};
 
-  kernel_info<T> choose_routines() const {
-    kernel_info<T> result;
-    default_blocking<T>(&result.blocking);
-    initialize_kernel_info(&op, &a, &b, &c, &result.blocking, &result);
-    return result;
+  void choose_routines() {
+    default_blocking<T>(&info.blocking);
+    initialize_kernel_info(&op, &a, &b, &c, &info.blocking, &info);
   }
-
   void run() { info.driver(&op, &a, &b, &c, nullptr, &info); }
 
   // C := alpha * A * B + beta * C on one triangle, or false without memory. C is then scaled as far
@@ -50,17 +47,19 @@ constexpr uint32_t diagonal_flag(Diag diag) {
 template <class T>
 BlockedCall<T> blocked_product(Operation operation, int32_t uplo, uint32_t triangle,
                                const MatrixProduct<T>& x) {
-  return {{.alpha = x.alpha,
-           .beta = x.beta,
-           .side = no_side,
-           .uplo = uplo,
-           .diag = no_diag,
-           .transa = code(x.opa),
-           .transb = code(x.opb),
-           .op = operation},
-          describe(x.a, x.m, x.k, x.lda, x.opa),
-          describe(x.b, x.k, x.n, x.ldb, x.opb),
-          describe(x.c, x.m, x.n, x.ldc, Op::none, triangle)};
+  BlockedCall<T> call{{.alpha = x.alpha,
+                       .beta = x.beta,
+                       .side = no_side,
+                       .uplo = uplo,
+                       .diag = no_diag,
+                       .transa = code(x.opa),
+                       .transb = code(x.opb),
+                       .op = operation},
+                      describe(x.a, x.m, x.k, x.lda, x.opa),
+                      describe(x.b, x.k, x.n, x.ldb, x.opb),
+                      describe(x.c, x.m, x.n, x.ldc, Op::none, triangle)};
+  call.choose_routines();
+  return call;
 }
 
 // What the records of a TRMM or TRSM stand for.

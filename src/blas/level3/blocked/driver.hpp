@@ -1,9 +1,6 @@
 #pragma once
 
-// The blocked loop of all operations that multiply packed panels, and the drivers around it. Here
-// ends the road of a large product: its export and the choice of a road are in gemm.cpp, the
-// records of the call in call.hpp, the routines for them in kernel_info.cpp. The driver packs
-// panels (pack.cpp) and multiplies them (multiply.cpp) tile by tile (tile.hpp).
+// The blocked loop of all operations that multiply packed panels, and the drivers around it.
 
 #include <algorithm>
 

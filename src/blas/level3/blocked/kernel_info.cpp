@@ -177,6 +177,7 @@ void initialize_kernel_info(const GemmOpDesc<T>* op, const GemmMatDesc* a, const
   blk_info blocking = *given;  // which may lie in *info
   blocking.validate(&blocking);
   const bool a_is_packed = blocking.mode == blk_info::packed_a;
+  // The routines of GEMM: other operations replace some of them.
   *info = {.packed_rows = packed_rows<T>,
            .packed_columns = packed_columns<T>,
            .four = 4,

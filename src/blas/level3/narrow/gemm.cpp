@@ -100,7 +100,7 @@ void narrow_gemm(const char* name, const NarrowCall<Format, Result>& x) {
   const int64_t size = left.size() + right.size() + halves * m * n;
   const core::Work<float> large(size > at_hand ? size : 0, 4096, name);
   float* const wide_a = size > at_hand ? large.data : small;
-  if (!wide_a) {
+  if (large.refused()) {
     scale<Result>(m, n, beta, c, ldc);
     return multiply_directly<Format, Result>(left, right, m, n, k, alpha, c, ldc);
   }

@@ -112,7 +112,7 @@ struct Blocks {
     const int64_t ld = round_up(std::min(c.rows, mb), 1024) + 256;
     const core::Work<int32_t> products(apart ? ld * std::min(c.cols, nb) : 0, 4096,
                                        integer_gemm_name(a.elem_size));
-    if (apart && !products.data) return false;
+    if (products.refused()) return false;
     const int64_t slab = apart ? nb : c.cols;
     for (int64_t j = 0; j < c.cols; j += slab)
       for (int64_t i = 0; i < c.rows; i += mb) {
