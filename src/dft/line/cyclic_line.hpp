@@ -23,9 +23,9 @@ class CyclicLine<L<C>> {
 
  public:
   static bool serves(int64_t n) {
-    constexpr int64_t shortest = 61, longest = 1 << 20;
+    constexpr int64_t shortest = 17, longest = 1 << 24;  // generator_of() computes with int
     if (n < shortest || n > longest || !is_prime(n)) return false;
-    // Complex lines that are too long for a PaddedLine do better as a Chirp.
+    // For other complex lines, a Chirp is 1.15 times as fast.
     return is_real || is_smooth(n - 1) || PaddedLine<T>::serves(n);
   }
 
@@ -106,14 +106,12 @@ class CyclicLine<L<C>> {
   }
 
  private:
-  // Whether transforms of m take no longer than those of a padded length, which is twice as long.
+  // Whether transforms of m are faster than a PaddedLine: 1.2 times with factors up to 7, .75 times
+  // from 17 on. With 11 and 13 it depends: some floats would take 1.4 times as long.
   static bool is_smooth(int64_t m) {
-    if (is_real) m /= 2;
-    const int64_t factor = largest_factor(m);
-    constexpr int64_t most = sizeof(C) == 16 ? 13 : 7, most_if_short = sizeof(C) == 16 ? 31 : 13;
-    return factor <= most || (factor <= most_if_short && ShortLine<C>::serves(m));
+    return largest_factor(is_real ? m / 2 : m) <= (sizeof(C) == 16 ? 13 : 7);
   }
-  // Whether a PaddedLine is faster.
+  // Whether a PaddedLine is faster: for real floats always, 1.15 times.
   static bool is_padded(int64_t n) {
     return PaddedLine<T>::serves(n) && (std::same_as<T, float> || !is_smooth(n - 1));
   }

@@ -18,7 +18,7 @@ class LongLine {
 
  public:
   // The best number of rows for a length, 0 if it has no such matrix, or if it is so short that
-  // another way is faster. That takes as much work memory as the line has, which matters less.
+  // another way is faster. That needs a line of work memory, and 1.2 times as long from 8 MiB on.
   static int64_t rows(int64_t n, bool spares_work) {
     constexpr int64_t least = 8 << 20, least_to_spare = 65536, most = 1024;
     if (spares_work ? n < least_to_spare : n * sizeof(C) < least) return 0;

@@ -6,6 +6,7 @@
 #include "dft/line/half_spectrum.hpp"
 #include "dft/line/roots.hpp"
 #include "dft/line/stage.hpp"
+#include "dft/line/tiny.hpp"
 
 namespace qel::dft {
 
@@ -13,13 +14,12 @@ template <class C>
 class OddLine {
   using R = Real<C>;
   using V = Vec<C>;
-  static constexpr int64_t shortest = sizeof(C) == 16 ? 160 : 270;  // that gains
 
  public:
-  // p, or 0 for lengths that others serve.
+  // p, or 0 for lengths that others serve. The least factor would take 1.2 times as long.
   static int factor(int64_t n) {
-    for (const int p : {7, 9, 5, 3})  // by time
-      if (n % 2 && n % p == 0 && n >= shortest) return p;
+    for (const int p : {7, 9, 5, 3})  // with 9 before 7, some take 1.3 times as long
+      if (n % 2 && n % p == 0 && n > longest_tiny) return p;
     return 0;
   }
 

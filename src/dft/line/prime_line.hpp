@@ -57,9 +57,10 @@ class PrimeLine {
   using R = Real<T>;
   using V = Vec<R>;
   static constexpr int L = V::lanes, parts = sizeof(T) / sizeof(R), lines = 2 * parts;
-  static constexpr int shortest = 17, longest_in_thirds = 139;
-  static constexpr int longest = parts == 1 ? L == 4 ? 89 : 137 : L == 4 ? 83 : 89;
+  // A CyclicLine takes 1.1 times as long just before these end, and .85 times just beyond.
+  static constexpr int shortest = 17, longest_in_thirds = 139, longest = sizeof(T) == 16 ? 83 : 89;
   static constexpr int most_pairs = longest / 2;
+  // Shorter ones would take 1.2 times as long as in order.
   static bool is_in_thirds(int64_t n) { return n % 3 == 1 && n / 2 >= 5 * L; }
 
  public:
@@ -171,7 +172,7 @@ class PrimeLine {
   void with_pairs(const Work& work) const {
     if (in_thirds_) return work(PairsByPowers{static_cast<unsigned>(n_), place_});
     if (n_ == 17) return work(PairsInOrder<17>{});
-    if constexpr (sizeof(T) < 16) {  // more complex doubles do better in loops
+    if constexpr (sizeof(T) < 16) {  // 1.3 times as fast as loops; complex doubles .93 times
       if (n_ == 19) return work(PairsInOrder<19>{});
       if (n_ == 23) return work(PairsInOrder<23>{});
       if (n_ == 29) return work(PairsInOrder<29>{});

@@ -17,7 +17,7 @@ class RealSplitLine {
   using Factors = std::integer_sequence<int, 3, 5, 7, 9, 11, 13, 15, 17, 19, 21, 23>;
 
  public:
-  // q, or 0 for lengths that others serve.
+  // q, or 0 for lengths that others serve. These would take them 1.6 times as long.
   static int factor(int64_t n) {
     constexpr int64_t shortest = 17, longest = sizeof(C) == 16 ? 137 : 173;  // lines
     const int64_t m = largest_factor(n);
