@@ -190,6 +190,5 @@ void multiply_diagonal(bool conjugated, int64_t m, T alpha, const Dia<T, Int>& a
   REAL(MANY, __VA_ARGS__) STRICT(MANY, ta, __VA_ARGS__) DIAGONAL(1nd_nf, __VA_ARGS__)
 #define ALL_COMPLEX(...) \
   COMPLEX(ONE, __VA_ARGS__) COMPLEX(MANY, __VA_ARGS__) DIAGONAL(1cd_nf, __VA_ARGS__)
-QEL_SPBLAS_SD(ALL)
-QEL_SPBLAS_CZ(ALL)
+QEL_SPBLAS_SDCZ(ALL)
 QEL_SPBLAS_CZ(ALL_COMPLEX)
