@@ -354,5 +354,4 @@ void blocks_to_csr(const Int* job, Int m, Int size, Int ld, T* a, Int* ja, Int* 
     else                                                                                          \
       blocks_to_csr(job, *m, *size, *ld, a, ja, ia, val, column, start);                          \
   }
-QEL_SPBLAS_SD(CONVERT)
-QEL_SPBLAS_CZ(CONVERT)
+QEL_SPBLAS_SDCZ(CONVERT)

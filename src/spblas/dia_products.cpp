@@ -40,8 +40,9 @@ inline void expand(const Variant& v, bool many, T alpha, const Dia<T, Int>& a, i
   if (twice && !lower_first) add(mirror, true);
 }
 
-// Terms come by tiles of the stored matrix, 20,000 rows by 5,000 columns, and within a tile in the
-// order of storage. The last tiles take what is left.
+// Terms come by tiles of the stored matrix, and within a tile in the order of storage. The last
+// tiles take what is left.
+constexpr int64_t tile_rows = 20000, tile_columns = 5000;
 constexpr int64_t tile_number(int64_t i, int64_t n, int64_t size) {
   return std::min(i / size, std::max<int64_t>(n / size, 1) - 1);
 }
@@ -60,45 +61,54 @@ struct Ranked : Diagonal<T> {
     if (row < 0 || column < 0) {
       until = i - std::min(row, column);
     } else if (row < m && column < k) {
-      const int64_t tile =
-          tile_number(row, m, 20000) * (k / 5000 + 1) + tile_number(column, k, 5000);
+      const int64_t tile = tile_number(row, m, tile_rows) * (k / tile_columns + 1) +
+                           tile_number(column, k, tile_columns);
       rank = tile * most + place;
-      until = i + std::min({m - row, k - column, 5000 - row % 5000, 5000 - column % 5000});
+      until = i + std::min({m - row, k - column, tile_rows - row % tile_rows,
+                            tile_columns - column % tile_columns});
     }
   }
 };
+
+// So many diagonals have an element in a row, and their ranks hold until another one.
+struct RowTerms {
+  int count;
+  int64_t until;
+};
+template <class T>
+RowTerms rank_terms(int64_t i, int64_t m, int64_t k, Ranked<T>* diagonals, int count) {
+  RowTerms row{0, INT64_MAX};
+  for (Ranked<T>* d = diagonals; d != diagonals + count; ++d) {
+    if (d->until <= i) d->find(i, m, k);
+    row.count += d->rank != INT64_MAX;
+    row.until = std::min(row.until, d->until);
+  }
+  return row;
+}
 
 // Rows go together as long as they have the same terms in the same order, and fit the caches.
 template <Terms terms, class T>
 void add_by_tiles(int64_t m, int64_t k, Ranked<T>* diagonals, int count, DenseColumns<const T> x,
                   DenseColumns<T> y) {
-  const int64_t together = y.count > 1 ? 1024 : 16384;
-  const int64_t rows = std::max(m, k);
-  int64_t begin = 0;
-  int inside = 0;  // so many of them have elements in these rows
-  for (int64_t i = 0, next; i <= rows; i = next) {
-    next = i < rows ? std::min(rows, (i / together + 1) * together) : rows + 1;
-    bool same = i % together != 0 && i < rows;
-    int still = 0;
-    for (int g = 0; g < count; ++g) {
-      Ranked<T>& d = diagonals[g];
-      if (d.until <= i) d.find(i, m, k);
-      next = std::min(next, d.until);
-      still += d.rank != INT64_MAX;
-      same &= g == 0 || diagonals[g - 1].rank <= d.rank;
-    }
-    if (same && still == inside) continue;
+  const int64_t together = y.count > 1 ? 1024 : 16384, rows = std::max(m, k);
+  RowTerms next = rank_terms(0, m, k, diagonals, count);
+  for (int64_t begin = 0, end; begin < rows; begin = end) {
+    for (int g = 1; g < count; ++g)  // few change their places
+      for (int to = g; to > 0 && diagonals[to].rank < diagonals[to - 1].rank; --to)
+        std::swap(diagonals[to], diagonals[to - 1]);
+    const int inside = next.count;
+    const int64_t limit = std::min(rows, (begin / together + 1) * together);
+    do {
+      end = std::min(next.until, limit);
+      next = rank_terms(end, m, k, diagonals, count);
+    } while (end < limit && next.count == inside &&
+             std::ranges::is_sorted(diagonals, diagonals + count, {}, &Ranked<T>::rank));
     Diagonal<T> batch[8];
     for (int g = 0, n; g < inside; g += n) {
       n = std::min(8, inside - g);
       std::copy_n(diagonals + g, n, batch);
-      add_diagonals<terms>(begin, i, false, batch, n, x, y);
+      add_diagonals<terms>(begin, end, false, batch, n, x, y);
     }
-    for (int g = 1; g < count; ++g)  // few change their places
-      for (int to = g; to > 0 && diagonals[to].rank < diagonals[to - 1].rank; --to)
-        std::swap(diagonals[to], diagonals[to - 1]);
-    begin = i;
-    inside = still;
   }
 }
 
@@ -190,6 +200,5 @@ void multiply_diagonal(bool conjugated, int64_t m, T alpha, const Dia<T, Int>& a
   REAL(MANY, __VA_ARGS__) STRICT(MANY, ta, __VA_ARGS__) DIAGONAL(1nd_nf, __VA_ARGS__)
 #define ALL_COMPLEX(...) \
   COMPLEX(ONE, __VA_ARGS__) COMPLEX(MANY, __VA_ARGS__) DIAGONAL(1cd_nf, __VA_ARGS__)
-QEL_SPBLAS_SD(ALL)
-QEL_SPBLAS_CZ(ALL)
+QEL_SPBLAS_SDCZ(ALL)
 QEL_SPBLAS_CZ(ALL_COMPLEX)

@@ -96,5 +96,4 @@ void solve(bool transposed, bool unit, int64_t m, const Skyline<T, Int>& a, T* x
   QEL_EXPORT void build##p##skysvk(QEL_SKYSVK(T, Int)) {                                           \
     qel::spblas::solve<T, Int>(!*transposed != !*upper, *diagonal == 0, *m, {val, pntr}, x);       \
   }
-QEL_SPBLAS_SD(SKYLINE)
-QEL_SPBLAS_CZ(SKYLINE)
+QEL_SPBLAS_SDCZ(SKYLINE)

@@ -56,6 +56,7 @@ consteval Variant variant(const char* token) {
 #define QEL_SPBLAS_SD(M) QEL_SPBLAS_WIDTHS(M, s, float) QEL_SPBLAS_WIDTHS(M, d, double)
 #define QEL_SPBLAS_CZ(M) \
   QEL_SPBLAS_WIDTHS(M, c, ComplexFloat) QEL_SPBLAS_WIDTHS(M, z, ComplexDouble)
+#define QEL_SPBLAS_SDCZ(M) QEL_SPBLAS_SD(M) QEL_SPBLAS_CZ(M)
 
 // Stamp M(token, ...) for the tokens of an operation and matrix type, such as `ns`: rows go with
 // base 0 and columns with base 1, as in all products with one vector.

@@ -115,8 +115,7 @@ void add_triangle_parts(int64_t n, int64_t count, const Part& part, T* y) {
     qel::spblas::add_triangle_parts<true>(                                                     \
         *n, *before, [&](int64_t i) { return part[i + 1] + (*before - 1 - i) * *length; }, y); \
   }
-QEL_SPBLAS_SD(VECTORS)
-QEL_SPBLAS_CZ(VECTORS)
+QEL_SPBLAS_SDCZ(VECTORS)
 
 #define MEMORY(build)                                                  \
   QEL_EXPORT void* build##spmalloc(const int64_t* bytes) {             \

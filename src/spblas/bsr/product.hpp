@@ -200,51 +200,58 @@ void multiply_general(const Bsr<T>& a, int64_t first, int64_t last, int64_t size
 
 }  // namespace qel::spblas
 
-// One-based arrays go with blocks and dense matrices by columns, zero-based ones with rows.
-#define QEL_BSR_BY_ROWS(...) QEL_BSR_PRODUCTS(0, c, false, cspblas_, __VA_ARGS__)
-#define QEL_BSR_BY_COLUMNS(...) QEL_BSR_PRODUCTS(1, f, true, , __VA_ARGS__)
-#define QEL_BSR_COMPLEX_BY_ROWS(...) \
-  QEL_BSR_BY_ROWS(__VA_ARGS__) QEL_BSR_HERMITIAN(false, cspblas_, __VA_ARGS__)
-#define QEL_BSR_COMPLEX_BY_COLUMNS(...) \
-  QEL_BSR_BY_COLUMNS(__VA_ARGS__) QEL_BSR_HERMITIAN(true, , __VA_ARGS__)
-
-#define QEL_BSR_ONE_VECTOR(base, layout, by_columns, build, Int, p, T)                            \
-  QEL_EXPORT void build##p##bsr##base##ng__##layout##__gemvout_par(QEL_BSR_GEMVOUT_PAR(T, Int)) { \
-    if (*last < *first || *lb < 1) return;                                                        \
-    const qel::spblas::BsrArrays<T, Int> a{val, col, ptrb, ptre};                                 \
-    qel::spblas::multiply_general<by_columns, T>(a.with_columns_from(base), *first - 1, *last,    \
-                                                 *lb, *alpha, x, *beta, y);                       \
-  }                                                                                               \
-  QEL_BSR_SYMMETRIC(base##nsln##layout, base, by_columns, false, build, Int, p, T)                \
-  QEL_BSR_SYMMETRIC(base##nsun##layout, base, by_columns, true, build, Int, p, T)
-#define QEL_BSR_SYMMETRIC(name, base, by_columns, upper, build, Int, p, T)                       \
-  QEL_EXPORT void build##p##bsr##name##__mvout_par(QEL_BSR_MVOUT_PAR(T, Int)) {                  \
-    if (*last < *first) return;                                                                  \
-    const qel::spblas::BsrArrays<T, Int> a{val, col, ptrb, ptre};                                \
-    qel::spblas::multiply_symmetric<by_columns, upper, T>(a.with_columns_from(base), *first - 1, \
-                                                          *last, *lb, *alpha, x, y);             \
+#define QEL_BSR_GENERAL(name, build, Int, p, T)                                                    \
+  QEL_EXPORT void build##p##bsr##name##__gemvout_par(QEL_BSR_GEMVOUT_PAR(T, Int)) {                \
+    constexpr auto v = qel::spblas::variant(#name);                                                \
+    if (*last < *first || *lb < 1) return;                                                         \
+    const qel::spblas::BsrArrays<T, Int> a{val, col, ptrb, ptre};                                  \
+    qel::spblas::multiply_general<v.by_columns, T>(a.with_columns_from(v.base), *first - 1, *last, \
+                                                   *lb, *alpha, x, *beta, y);                      \
   }
-
-// The last arguments are the codes that a kind of matrix takes.
-#define QEL_BSRMM_OF(name, shape, by_columns, T, Int, codes, ...)          \
-  QEL_EXPORT void name(__VA_ARGS__, QEL_BSRMM(T, Int)) {                   \
-    using qel::spblas::Codes;                                              \
+#define QEL_BSR_SYMMETRIC(name, build, Int, p, T)                               \
+  QEL_EXPORT void build##p##bsr##name##__mvout_par(QEL_BSR_MVOUT_PAR(T, Int)) { \
+    constexpr auto v = qel::spblas::variant(#name);                             \
+    if (*last < *first) return;                                                 \
+    const qel::spblas::BsrArrays<T, Int> a{val, col, ptrb, ptre};               \
+    qel::spblas::multiply_symmetric<v.by_columns, v.upper, T>(                  \
+        a.with_columns_from(v.base), *first - 1, *last, *lb, *alpha, x, y);     \
+  }
+// A kind of matrix takes one of the codes, which has the name of its member, or all three.
+#define QEL_BSRMM_BY_CODE(name, shape, code, by_columns, T, Int)           \
+  QEL_EXPORT void name(const Int* code, QEL_BSRMM(T, Int)) {               \
     qel::spblas::multiply_dense<by_columns, T, Int>(                       \
-        qel::spblas::Shape::shape, codes,                                  \
+        qel::spblas::Shape::shape, {.code = *code},                        \
         {m, n, lb, alpha, {val, col, ptrb, ptre}, b, ldb, c, ldc, shift}); \
   }
-#define QEL_BSRMM_OF_TRIANGLE(name, shape, by_columns, T, Int)                             \
-  QEL_BSRMM_OF(name, shape, by_columns, T, Int, (Codes{*op, *fill, *diag}), const Int* op, \
-               const Int* fill, const Int* diag)
-#define QEL_BSR_PRODUCTS(base, layout, by_columns, cspblas, build, Int, p, T)                      \
-  QEL_BSR_ONE_VECTOR(base, layout, by_columns, build, Int, p, T)                                   \
-  QEL_BSRMM_OF(build##cspblas##p##bsrmmgen, general, by_columns, T, Int, (Codes{.op = *op}),       \
-               const Int* op)                                                                      \
-  QEL_BSRMM_OF(build##cspblas##p##bsrmmskew, antisymmetric, by_columns, T, Int,                    \
-               (Codes{.fill = *fill}), const Int* fill)                                            \
-  QEL_BSRMM_OF(build##cspblas##p##bsrmmdiag, diagonal, by_columns, T, Int, (Codes{.diag = *diag}), \
-               const Int* diag)                                                                    \
-  QEL_BSRMM_OF_TRIANGLE(build##cspblas##p##bsrmmsym, symmetric, by_columns, T, Int)                \
-  QEL_BSRMM_OF_TRIANGLE(build##cspblas##p##bsrmmtr, triangular, by_columns, T, Int)
-#define QEL_BSR_HERMITIAN(by_columns, cspblas, build, Int, p, T) \
-  QEL_BSRMM_OF_TRIANGLE(build##cspblas##p##bsrmmher, hermitian, by_columns, T, Int)
+#define QEL_BSRMM_BY_CODES(name, shape, by_columns, T, Int)                                  \
+  QEL_EXPORT void name(const Int* op, const Int* fill, const Int* diag, QEL_BSRMM(T, Int)) { \
+    qel::spblas::multiply_dense<by_columns, T, Int>(                                         \
+        qel::spblas::Shape::shape, {*op, *fill, *diag},                                      \
+        {m, n, lb, alpha, {val, col, ptrb, ptre}, b, ldb, c, ldc, shift});                   \
+  }
+
+// Zero-based arrays go with blocks and dense matrices by rows, one-based ones with columns.
+#define QEL_BSR_BY_ROWS(build, Int, p, T)                                              \
+  QEL_BSR_GENERAL(0ng__c, build, Int, p, T)                                            \
+  QEL_BSR_SYMMETRIC(0nslnc, build, Int, p, T)                                          \
+  QEL_BSR_SYMMETRIC(0nsunc, build, Int, p, T)                                          \
+  QEL_BSRMM_BY_CODE(build##cspblas_##p##bsrmmgen, general, op, false, T, Int)          \
+  QEL_BSRMM_BY_CODE(build##cspblas_##p##bsrmmskew, antisymmetric, fill, false, T, Int) \
+  QEL_BSRMM_BY_CODE(build##cspblas_##p##bsrmmdiag, diagonal, diag, false, T, Int)      \
+  QEL_BSRMM_BY_CODES(build##cspblas_##p##bsrmmsym, symmetric, false, T, Int)           \
+  QEL_BSRMM_BY_CODES(build##cspblas_##p##bsrmmtr, triangular, false, T, Int)
+#define QEL_BSR_BY_COLUMNS(build, Int, p, T)                                \
+  QEL_BSR_GENERAL(1ng__f, build, Int, p, T)                                 \
+  QEL_BSR_SYMMETRIC(1nslnf, build, Int, p, T)                               \
+  QEL_BSR_SYMMETRIC(1nsunf, build, Int, p, T)                               \
+  QEL_BSRMM_BY_CODE(build##p##bsrmmgen, general, op, true, T, Int)          \
+  QEL_BSRMM_BY_CODE(build##p##bsrmmskew, antisymmetric, fill, true, T, Int) \
+  QEL_BSRMM_BY_CODE(build##p##bsrmmdiag, diagonal, diag, true, T, Int)      \
+  QEL_BSRMM_BY_CODES(build##p##bsrmmsym, symmetric, true, T, Int)           \
+  QEL_BSRMM_BY_CODES(build##p##bsrmmtr, triangular, true, T, Int)
+#define QEL_BSR_COMPLEX_BY_ROWS(build, Int, p, T) \
+  QEL_BSR_BY_ROWS(build, Int, p, T)               \
+  QEL_BSRMM_BY_CODES(build##cspblas_##p##bsrmmher, hermitian, false, T, Int)
+#define QEL_BSR_COMPLEX_BY_COLUMNS(build, Int, p, T) \
+  QEL_BSR_BY_COLUMNS(build, Int, p, T)               \
+  QEL_BSRMM_BY_CODES(build##p##bsrmmher, hermitian, true, T, Int)

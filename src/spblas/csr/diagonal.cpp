@@ -48,8 +48,7 @@ template <class T, class Int, bool conjugated>
   }
 #define STORED(...) QEL_SPBLAS_BASES(MULTIPLY, nd_n, __VA_ARGS__)
 #define CONJUGATED(...) QEL_SPBLAS_BASES(MULTIPLY, cd_n, __VA_ARGS__)
-QEL_SPBLAS_SD(STORED)
-QEL_SPBLAS_CZ(STORED)
+QEL_SPBLAS_SDCZ(STORED)
 QEL_SPBLAS_CZ(CONJUGATED)
 
 #define ADD_MULTIPLE(name, build, Int, p, T, axpy)                                               \

@@ -101,8 +101,7 @@ void multiply_plain(Int first, Int last, const Csr<double, Int>& a, const double
 #define CONJUGATED(...)                              \
   QEL_SPBLAS_BASES(QEL_CSR_MVOUT, sg__, __VA_ARGS__) \
   QEL_SPBLAS_BASES(QEL_CSR_MVOUT, cg__, __VA_ARGS__)
-QEL_SPBLAS_SD(ALL)
-QEL_SPBLAS_CZ(ALL)
+QEL_SPBLAS_SDCZ(ALL)
 QEL_SPBLAS_CZ(CONJUGATED)
 
 #define MULTIPLY_PLAIN(build, Int, p, T)                                                    \

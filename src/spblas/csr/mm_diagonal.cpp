@@ -90,8 +90,7 @@ template <bool by_columns, class T, class Int, class Axpy>
   }
 #define STORED(...) QEL_SPBLAS_LAYOUTS(MULTIPLY, nd_n, __VA_ARGS__)
 #define CONJUGATED(...) QEL_SPBLAS_LAYOUTS(MULTIPLY, cd_n, __VA_ARGS__)
-QEL_SPBLAS_SD(STORED)
-QEL_SPBLAS_CZ(STORED)
+QEL_SPBLAS_SDCZ(STORED)
 QEL_SPBLAS_CZ(CONJUGATED)
 
 #define ADD_MULTIPLE(name, build, Int, p, T, axpy)                                              \

@@ -90,6 +90,5 @@ template <bool by_columns, class T, class Int>
 #define CONJUGATED(...)                                \
   QEL_SPBLAS_LAYOUTS(QEL_CSR_MMOUT, cg__, __VA_ARGS__) \
   QEL_SPBLAS_TRIANGLE_LAYOUTS(QEL_CSR_MMOUT, ct, __VA_ARGS__)
-QEL_SPBLAS_SD(ALL)
-QEL_SPBLAS_CZ(ALL)
+QEL_SPBLAS_SDCZ(ALL)
 QEL_SPBLAS_CZ(CONJUGATED)

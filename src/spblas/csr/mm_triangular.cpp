@@ -183,6 +183,5 @@ template <bool by_columns, class T, class Int>
 #define CONJUGATED(...)                                       \
   QEL_SPBLAS_TRIANGLE_LAYOUTS(QEL_CSR_MMOUT, st, __VA_ARGS__) \
   QEL_SPBLAS_STRICT_TRIANGLE_LAYOUTS(QEL_CSR_MMOUT, ca, __VA_ARGS__)
-QEL_SPBLAS_SD(ALL)
-QEL_SPBLAS_CZ(ALL)
+QEL_SPBLAS_SDCZ(ALL)
 QEL_SPBLAS_CZ(CONJUGATED)

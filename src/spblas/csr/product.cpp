@@ -275,5 +275,4 @@ void add_product(bool conjugated, int64_t first, int64_t last, int64_t k, const 
     add_product<true>(*conjugate != 0, 1, *m, *k, one_based(a, ja, ia), one_based(b, jb, ib), c, \
                       *ldc);                                                                     \
   }
-QEL_SPBLAS_SD(MULTIPLY)
-QEL_SPBLAS_CZ(MULTIPLY)
+QEL_SPBLAS_SDCZ(MULTIPLY)

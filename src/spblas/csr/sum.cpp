@@ -73,8 +73,7 @@ void sort_operands(Pass pass, int64_t sort, int64_t rows, const Int* ia, Int* ja
                    : add<beta_leads>(pass, *m, one_based<T, Int>(a, ja, ia + 1), beta, t.rows(), \
                                      result(c, jc, ic, nzmax), *conjugate != 0);                 \
   }
-QEL_SPBLAS_SD(ADD)
-QEL_SPBLAS_CZ(ADD)
+QEL_SPBLAS_SDCZ(ADD)
 
 // Rows whose positions count from 0 are known by the first of them.
 #define SORT(build, Int, p, T)                                                           \
@@ -82,5 +81,4 @@ QEL_SPBLAS_CZ(ADD)
     const int base = *first != 1 || ia[0] != 0;                                          \
     qel::spblas::sort_rows(int64_t{*last} - *first + 1, ia + (*first - 1), base, ja, a); \
   }
-QEL_SPBLAS_SD(SORT)
-QEL_SPBLAS_CZ(SORT)
+QEL_SPBLAS_SDCZ(SORT)

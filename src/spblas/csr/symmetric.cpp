@@ -178,8 +178,7 @@ void add_symmetric(bool diagonal_last, Int m, const double* value, const Int* co
   QEL_SPBLAS_TRIANGLES(QEL_CSR_MVOUT, nh, __VA_ARGS__) \
   QEL_SPBLAS_TRIANGLES(QEL_CSR_MVOUT, th, __VA_ARGS__) \
   QEL_SPBLAS_STRICT_TRIANGLES(QEL_CSR_MVOUT, ca, __VA_ARGS__)
-QEL_SPBLAS_SD(ALL)
-QEL_SPBLAS_CZ(ALL)
+QEL_SPBLAS_SDCZ(ALL)
 QEL_SPBLAS_CZ(COMPLEX)
 
 #define ADD_SYMMETRIC(build, Int, p, T)                                                  \

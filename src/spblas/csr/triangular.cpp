@@ -178,6 +178,5 @@ inline void solve(Int m, const Csr<T, Int>& a, T* vector) {
   QEL_SPBLAS_TRIANGLES(SOLVE, st, __VA_ARGS__)               \
   QEL_SPBLAS_TRIANGLES(SOLVE, ct, __VA_ARGS__)               \
   QEL_SPBLAS_BASES(DIVIDE, cd_n, __VA_ARGS__)
-QEL_SPBLAS_SD(ALL)
-QEL_SPBLAS_CZ(ALL)
+QEL_SPBLAS_SDCZ(ALL)
 QEL_SPBLAS_CZ(CONJUGATED)

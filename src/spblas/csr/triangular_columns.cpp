@@ -42,6 +42,5 @@ template <bool by_columns, bool conjugated, class T, class Int>
 #define CONJUGATED(...)                        \
   QEL_SPBLAS_TRIANGLES(SOLVE, st, __VA_ARGS__) \
   QEL_SPBLAS_TRIANGLES(SOLVE, ct, __VA_ARGS__) QEL_SPBLAS_BASES(SOLVE, cd_n, __VA_ARGS__)
-QEL_SPBLAS_SD(ALL)
-QEL_SPBLAS_CZ(ALL)
+QEL_SPBLAS_SDCZ(ALL)
 QEL_SPBLAS_CZ(CONJUGATED)
