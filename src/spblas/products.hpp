@@ -79,59 +79,6 @@ template <int count, class T, class Int, class Panel>
   }
 }
 
-// How general products by rows add up: beta * y first, then the terms x * (alpha * value).
-struct RowOrder {
-  bool x_leads = true;               // in complex products; else alpha * value does
-  bool first = true, second = true;  // of each pair of entries: fused; else rounded, then added
-};
-// Some numbers of columns have an order of their own.
-template <class T>
-constexpr bool is_special(int64_t columns) {
-  if (std::same_as<T, float>) return columns == 16;
-  return std::same_as<T, ComplexFloat> && (columns == 4 || (columns % 8 == 0 && columns <= 32));
-}
-template <class T, class Int>
-constexpr RowOrder general_row_order(bool special) {
-  if (std::same_as<T, float> && special) return {.first = sizeof(Int) == 8, .second = false};
-  return {.x_leads = !std::same_as<T, ComplexFloat> || special};
-}
-
-// The order in which the terms of a row join beta * y in triangular and anti-symmetric products.
-// By rows entries go to accumulators * lanes sums in turn, which are added like lanes.
-template <class T, class Int>
-constexpr SumPlan row_order(bool by_columns, int base, bool conjugated) {
-  constexpr bool wide = sizeof(Int) == 8, single = std::same_as<Real<T>, float>;
-  if (by_columns) {
-    if (!Complex<T>)
-      return plan({.accumulators = 2, .lanes = single ? 8 : 4, .step = 16, .fused = fused});
-    if (single) return plan({.accumulators = 2, .lanes = 4});
-    if (wide) return plan({.accumulators = 2, .lanes = 2});
-    return base == 0 ? plan({.accumulators = 4, .lanes = 2, .in_turn = true})
-                     : plan({.lanes = 2, .step = 8});
-  }
-  if (!Complex<T>) {
-    if (wide) return plan({.lanes = 2}, Rest::fused);
-    return single
-               ? SumPlan{}
-               : plan({.accumulators = base == 0 ? 2 : 4, .lanes = 2, .step = 8, .fused = fused});
-  }
-  if (wide || (single && !conjugated)) return {};
-  if (!single && base == 0) return plan({.accumulators = 2, .lanes = 2});
-  return plan({.lanes = 2, .step = conjugated ? 4 : 8});
-}
-
-// General products by columns: a sum for each element.
-template <class T, class Int>
-constexpr SumPlan general_sum(bool conjugated) {
-  constexpr bool wide = sizeof(Int) == 8;
-  if (std::same_as<T, float>) return plan({.lanes = 8, .fused = wide ? fused : separate});
-  if (std::same_as<T, double>)
-    return wide ? plan({.lanes = 4, .fused = fused}) : plan({.lanes = 2});
-  if (std::same_as<T, ComplexFloat>)
-    return wide || conjugated ? plan({.lanes = 4}) : plan({.lanes = 2});
-  return wide && !conjugated ? plan({.accumulators = 2, .lanes = 2}) : plan({.lanes = 2});
-}
-
 // y := alpha * op(A) * x + beta * y, each column in the order of one vector.
 template <bool conjugated, int count, class T, class Int>
 [[gnu::noinline]] void gather_rows(Range rows, const Csr<T, Int>& a, T alpha,

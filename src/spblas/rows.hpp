@@ -7,8 +7,7 @@
 #include "blas/level1/map.hpp"
 #include "blas/scale.hpp"
 #include "kernel_api/spblas.hpp"
-#include "simd/lane_sum.hpp"
-#include "spblas/variant.hpp"
+#include "spblas/orders.hpp"
 
 namespace qel::spblas {
 
@@ -103,21 +102,6 @@ inline T row_sum(const Row<T, Int>& row, const T* x, Counted counted = {}, T sta
     if constexpr (lanes<V> == 1) return Terms<V>{other, value};
     return Terms<V>{value, other};
   });
-}
-
-// The order of sums over whole rows in symmetric products and in solves.
-template <class T, class Int>
-constexpr SumPlan whole_row_sum() {
-  constexpr bool wide = sizeof(Int) == 8;
-  if (std::same_as<T, float>)
-    return wide ? plan({.accumulators = 2, .lanes = 8, .step = 32, .fused = fused},
-                       {.lanes = 8, .fused = fused})
-                : plan({.accumulators = 4, .lanes = 8, .fused = fused}, {.lanes = 8});
-  if (std::same_as<T, double>)
-    return wide ? plan({.accumulators = 2, .lanes = 4, .step = 16, .fused = fused})
-                : plan({.accumulators = 2, .lanes = 4, .step = 32, .fused = fused});
-  if (std::same_as<T, ComplexFloat>) return plan({.accumulators = 2, .lanes = 4, .step = 16});
-  return wide ? plan({.accumulators = 2, .lanes = 2, .step = 8}) : plan({.lanes = 2, .step = 8});
 }
 
 // f(x) for complex elements of single precision, where f takes two at a time in double precision.

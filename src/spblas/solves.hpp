@@ -1,57 +1,12 @@
 #pragma once
 
-// The loops of all triangular solves, in place, and the orders in which they add up. Rows are taken
-// in the order in which they need each other: `rows` counts in that order.
+// The loops of all triangular solves, in place. Rows are taken in the order in which they need each
+// other: `rows` counts in that order.
 
 #include "base/divided.hpp"
 #include "spblas/products.hpp"
 
 namespace qel::spblas {
-
-// ---- orders ----
-
-enum class Columns { one, adjacent, separate };  // one vector; many by rows; many by columns
-
-// Upper solves by rows.
-template <class T, class Int>
-constexpr SumPlan upper_sum(Columns columns, int base) {
-  constexpr bool wide = sizeof(Int) == 8;
-  if (columns == Columns::adjacent) {
-    if (wide) return {};
-    if (std::same_as<T, float>)
-      return plan({.accumulators = 2, .lanes = 8, .step = 32, .fused = fused}, {.lanes = 8});
-    if (std::same_as<T, double>) return plan({.lanes = 4, .step = 8, .fused = fused});
-    return std::same_as<T, ComplexFloat> ? plan({.lanes = 2, .step = 8})
-                                         : plan({.accumulators = 2, .lanes = 2, .step = 8});
-  }
-  if (std::same_as<T, double> && !wide && base == 1)
-    return columns == Columns::one
-               ? plan({.accumulators = 4, .lanes = 2, .fused = fused})
-               : plan({.accumulators = 2, .lanes = 4, .step = 32, .fused = fused},
-                      {.lanes = 4, .fused = fused});
-  return whole_row_sum<T, Int>();
-}
-
-// Runs shorter than this are added one by one, whatever the plan says.
-template <class T>
-constexpr int64_t lanes_from(Columns columns, const SumPlan& plan) {
-  const bool always = columns == Columns::adjacent || (columns == Columns::separate && Complex<T>);
-  int64_t shortest = INT64_MAX;
-  for (const Stage& stage : plan.stages)
-    if (stage.step > 0) shortest = std::min<int64_t>(shortest, stage.step);
-  return std::max<int64_t>(always ? 0 : 16, shortest);
-}
-
-// In updates by columns in single complex precision the value leads in whole groups of four, if
-// `on`; they are counted from either end of a row.
-struct Fours {
-  bool on, from_end;
-};
-constexpr Fours fours(bool wide, int base, bool upper, bool unit, bool conjugated, bool many) {
-  if (many) return {!upper && unit && (base == 0 || !wide), true};
-  const bool from_end = !upper && !(unit && base == 0);
-  return {conjugated ? !wide && from_end : wide || from_end, from_end};
-}
 
 // ---- sums ----
 

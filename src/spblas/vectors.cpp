@@ -41,22 +41,8 @@ void add_parts(int64_t n, int64_t count, const Part& part, T* y) {
     for (int64_t p = 0; p < count; ++p) y[i] += part(p)[i];
 }
 
-// How a row by itself adds up its parts: each round of `step` parts goes to the running sums in
-// turn. Then accumulators and lanes are added as in a lane sum, or the accumulators in turn.
-struct PartOrder {
-  int accumulators, lanes, step;
-  bool in_turn = false;
-};
-template <class T>
-constexpr PartOrder part_order(bool upper) {
-  if (upper) return {4, 1, 4, true};
-  if (std::same_as<T, float>) return {4, 4, 16};
-  if (std::same_as<T, double>) return {4, 2, 8};
-  if (std::same_as<T, ComplexFloat>) return {1, 2, 8};
-  return {4, 2, 8, true};
-}
-
-template <PartOrder order, class V, class Part>
+// A row by itself: each round of parts goes to the running sums in turn.
+template <Stage order, class V, class Part>
 V add_in_rounds(int64_t count, V y, const Part& part) {
   constexpr int lanes = order.lanes, sums = order.accumulators * lanes;
   V sum[sums] = {y};

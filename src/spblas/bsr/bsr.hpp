@@ -154,28 +154,6 @@ template <class T>
   }
 }
 
-// Sums for one column: mirrored blocks that are stored by columns, and lines of triangles.
-template <class T>
-constexpr SumPlan mirrored_sum() {
-  if (std::same_as<T, float>)
-    return plan({.accumulators = 2, .lanes = 8, .fused = fused}, {.lanes = 8});
-  if (std::same_as<T, double>)
-    return plan({.accumulators = 4, .lanes = 4, .fused = fused}, {.lanes = 4});
-  return std::same_as<T, ComplexFloat> ? plan({.lanes = 4, .step = 8})
-                                       : plan({.lanes = 2, .step = 8});
-}
-// Lines of other diagonal blocks.
-template <class T>
-constexpr SumPlan line_sum() {
-  if (std::same_as<T, float>)
-    return plan({.accumulators = 2, .lanes = 8, .fused = fused}, {.lanes = 8, .fused = fused});
-  if (std::same_as<T, double>)
-    return plan({.accumulators = 2, .lanes = 4, .step = 16, .fused = fused},
-                {.lanes = 4, .fused = fused});
-  return std::same_as<T, ComplexFloat> ? plan({.lanes = 4, .step = 8})
-                                       : plan({.lanes = 2, .step = 4});
-}
-
 // start + sum of (alpha * element) * x. Real terms that fill no round are rounded at every step,
 // (alpha * x) * element or (element * x) * alpha.
 template <SumPlan order, bool x_first, class T>
@@ -214,14 +192,14 @@ template <class T>
     if (along && from < to) {
       const T factor = a.by_columns ? minus : alpha;
       if (triangle)
-        y[l] = scaled_sum<mirrored_sum<T>(), false>(to - from, y[l], line + from, conj_along,
-                                                    x + from, factor);
+        y[l] = scaled_sum<mirrored_sum<T>, false>(to - from, y[l], line + from, conj_along,
+                                                  x + from, factor);
       else if (use.negated && a.by_columns)
         for (int64_t i = from; i < to; ++i)
           y[l] = add_product<true>(y[l], x[i], scaled(line[i], factor));
       else
-        y[l] += scaled_sum<line_sum<T>(), true>(to - from, T{}, line + from, conj_along, x + from,
-                                                factor);
+        y[l] += scaled_sum<line_sum<T>, true>(to - from, T{}, line + from, conj_along, x + from,
+                                              factor);
     }
     if (!triangle && stored)
       y[l] = add_product<true>(y[l], x[l], scaled(a.stored(l, l, use.conj_diagonal), alpha));
@@ -307,8 +285,8 @@ struct BlockProduct {
     if constexpr (in_lanes) {
       for (int64_t j = 0; j < n; ++j)
         for (int64_t c = 0; c < b; ++c)
-          to(c, j) = scaled_sum<mirrored_sum<T>(), false>(b, to(c, j), block.at + c * b,
-                                                          block.conjugated, &from(0, j), factor);
+          to(c, j) = scaled_sum<mirrored_sum<T>, false>(b, to(c, j), block.at + c * b,
+                                                        block.conjugated, &from(0, j), factor);
     } else {
       add_blocks<mirrored_term(several, size, by_columns), false>(
           factor, to, [&](const auto& add) __attribute__((always_inline)) { add(block, from); });

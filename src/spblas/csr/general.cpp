@@ -9,9 +9,6 @@
 namespace qel::spblas {
 namespace {
 
-// Double precision with 32-bit integers has two orders of its own, chosen by the whole matrix.
-inline constexpr SumPlan long_row_sum = plan({.lanes = 4, .fused = fused}, Rest::apart),
-                         short_row_sum = plan({.lanes = 4, .folded = true}, Rest::backwards);
 template <class Fetch>
 [[gnu::noinline, gnu::flatten]] void gather_by_average(int64_t first, int64_t last, bool long_rows,
                                                        double alpha, const Csr<double, int32_t>& a,

@@ -7,15 +7,6 @@
 
 namespace qel::spblas {
 
-// Entries on the diagonal in whole blocks of this length are rounded before they are added.
-template <class T, class Int>
-constexpr int diagonal_block(bool by_columns, int base) {
-  constexpr bool wide = sizeof(Int) == 8;
-  if (Complex<T> || (wide && !by_columns)) return 0;
-  if (std::same_as<T, float>) return 8;
-  if (wide) return 4;
-  return base == 0 ? 8 : by_columns ? 16 : 0;
-}
 // y(r) := beta * y(r) + (alpha * value) * x(r) for the entries on the diagonal
 template <int count, class T, class Int, class X, class Y>
 [[gnu::noinline]] void add_diagonal(Range rows, const StoredCsr<T, Int>& a, int block, T alpha, X x,

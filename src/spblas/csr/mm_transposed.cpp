@@ -22,19 +22,6 @@ inline void add_multiples(const Row<T, Int>& row, bool conjugated,
   });
 }
 
-struct ScatterOrder {
-  int step = 1;  // in `c` the value leads behind the last whole step of a row, a power of two
-  bool fused_unit = false;  // how alpha * x of a unit diagonal is added; else it is rounded first
-};
-template <class T, class Int>
-constexpr ScatterOrder scatter_order(const Variant& v) {
-  constexpr bool wide = sizeof(Int) == 8;
-  ScatterOrder order{.fused_unit = !wide && !v.by_columns};
-  if (std::same_as<T, ComplexFloat> && v.unit && (v.by_columns || !wide))
-    order.step = v.by_columns || v.base == 1 || !is_conjugated(v.op) ? 4 : 2;
-  return order;
-}
-
 // y += alpha * op(A)' * x
 template <int count, class T, class Int, class X, class Y, class Shape>
 [[gnu::noinline]] void scatter_rows(Range rows, const StoredCsr<T, Int>& a, Shape shape,

@@ -132,11 +132,8 @@ inline void multiply(Int first, Int last, const Int*, const Int* k, T alpha, con
   constexpr bool whole_rows =
       antisymmetric || (v.base == 0 && (v.unit || hermitian || v.op != Op::none));
   if constexpr (whole_rows) {
-    constexpr bool pairs = std::same_as<T, double> && sizeof(Int) == 4 && v.base == 1;
-    constexpr SumPlan order =
-        pairs ? plan({.accumulators = 4, .lanes = 2, .fused = fused}) : whole_row_sum<T, Int>();
-    by_whole_rows<T, Int, conjugated, mirror, order>(first, last, alpha, a, v.base, x - origin,
-                                                     y - origin);
+    by_whole_rows<T, Int, conjugated, mirror, whole_row_sum<T, Int>(v.base)>(
+        first, last, alpha, a, v.base, x - origin, y - origin);
   } else {
     with_fetch(a, int64_t{first} - 1, last, false, [&](auto fetch) {
       by_running_sums<T, Int, conjugated, mirror>(first, last, alpha, a, v.base, x - origin,

@@ -7,19 +7,6 @@
 namespace qel::spblas {
 namespace {
 
-template <class T, class Int>
-constexpr SumPlan triangle_sum(int base, bool unit) {
-  constexpr bool wide = sizeof(Int) == 8;
-  if (std::same_as<T, double> && wide && (base == 0 || unit))
-    return plan({.accumulators = 2, .lanes = 4, .step = 16}, Rest::fused);
-  if (std::same_as<T, float> && wide) return plan({.lanes = 8, .step = 32}, Rest::fused);
-  if (std::same_as<T, float> && base == 1)
-    return plan({.accumulators = 2, .lanes = 8, .step = 32}, {.lanes = 8}, Rest::fused);
-  if (std::same_as<T, float>)
-    return plan({.accumulators = 2, .lanes = 8, .step = 32, .open = true}, Rest::apart);
-  return {{}, Rest::fused};
-}
-
 // value and x[column] where a column counts, zeros elsewhere. Columns that do not count may be any:
 // x is not read there.
 template <class V, class T, class Int>
@@ -86,7 +73,7 @@ template <SumPlan order, class T, class Int>
 template <class T, class Int>
 [[gnu::noinline]] void scatter_triangle(int64_t m, const Csr<T, Int>& a, Variant v, T alpha,
                                         const T* x, T* y) {
-  const bool conjugated = is_conjugated(v.op), value_first = sizeof(Int) == 8 && v.unit;
+  const bool conjugated = is_conjugated(v.op), value_first = wide<Int> && v.unit;
   const FetchPages fetch(a, 0, m);
   for (int64_t r = 0; r < m; ++r) {
     const Int own = r + v.base;
@@ -128,8 +115,7 @@ inline void solve(Int m, const Csr<T, Int>& a, T* vector) {
     });
   };
   if constexpr (is_transposed(v.op))
-    solve_by_columns<1>({0, m}, a, t,
-                        fours(sizeof(Int) == 8, v.base, v.upper, v.unit, conjugated, false), x);
+    solve_by_columns<1>({0, m}, a, t, fours<Int>(v, false), x);
   else if constexpr (std::same_as<T, ComplexDouble>)  // whole in a register: half the time
     by_rows(AdjacentColumns<Vec<T, 1>, T>{x.first, 1});
   else

@@ -12,12 +12,11 @@ template <bool by_columns, bool conjugated, class T, class Int>
                                      const Csr<T, Int>& a, Operand<T> c) {
   constexpr Columns columns = by_columns ? Columns::separate : Columns::adjacent;
   constexpr SumPlan order = upper_sum<T, Int>(columns, by_columns);
-  const Fours led = fours(sizeof(Int) == 8, by_columns, v.upper, v.unit, conjugated, true);
   const auto solve = [&](auto count, Range rows, auto, auto x) {
     if (v.shape == Shape::diagonal)
       solve_diagonal<count>(rows, a, t, *alpha, x);
     else if (is_transposed(v.op))
-      solve_by_columns<count>(rows, a, t, led, x);
+      solve_by_columns<count>(rows, a, t, fours<Int>(v, true), x);
     else
       solve_by_rows<order, columns, conjugated, count>(rows, a, t, x);
   };
