@@ -89,15 +89,14 @@ constexpr SumPlan row_order(bool by_columns, int base, bool conjugated) {
 
 // Transposed products with many columns.
 struct ScatterOrder {
-  int step = 1;  // in `c` the value leads behind the last whole step of a row, a power of two
-  bool fused_unit = false;  // how alpha * x of a unit diagonal is added; else it is rounded first
+  int step;         // in `c` the value leads behind the last whole step of a row, a power of two
+  bool fused_unit;  // how alpha * x of a unit diagonal is added; else it is rounded first
 };
 template <class T, class Int>
 constexpr ScatterOrder scatter_order(const Variant& v) {
-  ScatterOrder order{.fused_unit = !wide<Int> && !v.by_columns};
-  if (std::same_as<T, ComplexFloat> && v.unit && (v.by_columns || !wide<Int>))
-    order.step = v.by_columns || v.base == 1 || !is_conjugated(v.op) ? 4 : 2;
-  return order;
+  const bool in_steps = std::same_as<T, ComplexFloat> && v.unit && (v.by_columns || !wide<Int>);
+  const bool short_steps = !v.by_columns && v.base == 0 && is_conjugated(v.op);
+  return {!in_steps ? 1 : short_steps ? 2 : 4, !wide<Int> && !v.by_columns};
 }
 
 // Diagonal matrices: entries in whole blocks of this length are rounded before they are added.
