@@ -9,12 +9,32 @@
 namespace qel::spblas {
 namespace {
 
-// How the matrix follows from its triangle. Row values are conjugated or not by template argument.
-struct Mirror {
+// How the matrix follows from its triangle, and how a product with it goes.
+struct Symmetry {
   bool upper;
   MainDiagonal diagonal;
-  bool conjugated, negated;  // the mirrored value beside the stored one
+  bool conj_own, conj_mirrored, negated;  // values in their own places; the mirrored ones
+  bool whole_rows;                        // the loop: by_whole_rows() or by_running_sums()
+  bool from_first;                        // x and y begin with the row `first`
+  bool value_leads;                       // in running sums; diagonal entries always give way to x
+  bool factor_leads;  // by whole rows: alpha * x in mirrored terms, and x itself in an empty row
 };
+template <class T, class Int>
+constexpr Symmetry symmetry(const Variant& v) {
+  const bool hermitian = v.shape == Shape::hermitian, anti = v.shape == Shape::antisymmetric;
+  const bool plain = v.op == Op::none, conjugated = Complex<T> && !plain;
+  return {.upper = v.upper,
+          .diagonal = anti     ? MainDiagonal::none
+                      : v.unit ? MainDiagonal::unit
+                               : MainDiagonal::stored,
+          .conj_own = conjugated,
+          .conj_mirrored = conjugated != hermitian,
+          .negated = anti,
+          .whole_rows = anti || (v.base == 0 && (v.unit || hermitian || !plain)),
+          .from_first = v.shape == Shape::symmetric && plain && v.upper && !v.unit,
+          .value_leads = wide<Int> && (std::same_as<Real<T>, float> || !conjugated),
+          .factor_leads = wide<Int> && std::same_as<T, ComplexFloat> && v.unit};
+}
 
 // Calls beside(i) for the entries of a row in a triangle and other(i) for the others, in turn.
 // Those of a triangle mostly follow each other.
@@ -37,12 +57,8 @@ inline Csr<T, Int> counted_from(int base, const Csr<T, Int>& a) {
   return {a.value - *a.origin, a.column - *a.origin, a.begin - base, a.end - base, &zero<Int>};
 }
 
-// In running sums; diagonal entries always give way to x.
-template <class T, class Int, bool conjugated>
-constexpr bool value_leads = sizeof(Int) == 8 && (std::same_as<Real<T>, float> || !conjugated);
-
 // Each row in one pass: the triangle's entries go to the row's sum and to their mirrors.
-template <class T, class Int, bool conjugated, Mirror mirror, class Fetch>
+template <Symmetry how, class T, class Int, class Fetch>
 [[gnu::noinline, gnu::noclone]] void by_running_sums(Int first, Int last, T alpha,
                                                      const Csr<T, Int>& all, int base, const T* x,
                                                      T* y, Fetch fetch) {
@@ -51,47 +67,47 @@ template <class T, class Int, bool conjugated, Mirror mirror, class Fetch>
     const Row<T, Int> row = a[own];
     fetch(row);
     const T element = x[own], factor = scaled(element, alpha);
-    T sum = mirror.diagonal == MainDiagonal::unit ? element : T{};
+    T sum = how.diagonal == MainDiagonal::unit ? element : T{};
     const auto mirrored = [&](int64_t i) {
       const Int column = row.column[i];
-      const T stored = row.value[i], value = conjugated ? conj(stored) : stored;
-      y[column] = add_scaled(y[column], mirror.conjugated ? conj(stored) : stored, factor);
-      sum = value_leads<T, Int, conjugated> ? add_product<true>(sum, value, x[column])
-                                            : add_product<true>(sum, x[column], value);
+      const T stored = row.value[i], value = how.conj_own ? conj(stored) : stored;
+      y[column] = add_scaled(y[column], how.conj_mirrored ? conj(stored) : stored, factor);
+      sum = how.value_leads ? add_product<true>(sum, value, x[column])
+                            : add_product<true>(sum, x[column], value);
     };
-    for_parts(row, Side<Int>(mirror.upper, own, false), mirrored, [&](int64_t i) {
-      if (row.column[i] == own && mirror.diagonal == MainDiagonal::stored)
-        sum = add_product<true>(sum, element, conjugated ? conj(row.value[i]) : row.value[i]);
+    for_parts(row, Side<Int>(how.upper, own, false), mirrored, [&](int64_t i) {
+      if (row.column[i] == own && how.diagonal == MainDiagonal::stored)
+        sum = add_product<true>(sum, element, how.conj_own ? conj(row.value[i]) : row.value[i]);
     });
     y[own] = add_scaled(y[own], sum, alpha);
   }
 }
 
 // Rows that fill no round of vectors take one pass too, the others two: the sum, then the mirrors.
-template <class T, class Int, bool conjugated, Mirror mirror, SumPlan order>
+template <Symmetry how, SumPlan order, class T, class Int>
 [[gnu::noinline, gnu::noclone, gnu::flatten]] void by_whole_rows(Int first, Int last, T alpha,
                                                                  const Csr<T, Int>& a, int base,
                                                                  const T* x, T* y) {
-  // Here alpha * x leads the mirrored terms of a unit diagonal, and x itself in an empty row.
-  constexpr bool single_wide = std::same_as<T, ComplexFloat> && sizeof(Int) == 8;
-  constexpr bool unit = mirror.diagonal == MainDiagonal::unit;
+  constexpr bool unit = how.diagonal == MainDiagonal::unit;
   constexpr int round = order.stages[order.stages[1].step > 0].step;
   const FetchPages fetch(a, int64_t{first} - 1, last);
   for (int64_t r = int64_t{first} - 1; r < last; ++r) {
     const Row<T, Int> row = a[r];
     fetch(row);
     const Int own = r + base;
-    const Side<Int> triangle(mirror.upper, own, false);
-    const T scaled_x = scaled(x[own], alpha), factor = mirror.negated ? -scaled_x : scaled_x;
+    const Side<Int> triangle(how.upper, own, false);
+    const T scaled_x = scaled(x[own], alpha), factor = how.negated ? -scaled_x : scaled_x;
     const auto add_mirrored = [&](int64_t i) {
-      const T value = mirror.conjugated ? conj(row.value[i]) : row.value[i];
+      const T value = how.conj_mirrored ? conj(row.value[i]) : row.value[i];
       T& target = y[row.column[i]];
-      target = single_wide && unit ? add_product<true>(target, factor, value)
-                                   : add_product<true>(target, value, factor);
+      target = how.factor_leads ? add_product<true>(target, factor, value)
+                                : add_product<true>(target, value, factor);
     };
     T sum{};
     if (row.count < round) {
-      const auto value = [&](int64_t i) { return conjugated ? conj(row.value[i]) : row.value[i]; };
+      const auto value = [&](int64_t i) {
+        return how.conj_own ? conj(row.value[i]) : row.value[i];
+      };
       for_parts(
           row, triangle,
           [&](int64_t i) {
@@ -99,47 +115,34 @@ template <class T, class Int, bool conjugated, Mirror mirror, SumPlan order>
             add_mirrored(i);
           },
           [&](int64_t i) {
-            if (row.column[i] == own && mirror.diagonal == MainDiagonal::stored)
+            if (row.column[i] == own && how.diagonal == MainDiagonal::stored)
               sum = add_product<false>(sum, x[own], value(i));
           });
     } else {
-      const Side<Int> counted(mirror.upper, own, mirror.diagonal == MainDiagonal::stored);
-      sum = row_sum<order, conjugated>(row, x, counted);
+      const Side<Int> counted(how.upper, own, how.diagonal == MainDiagonal::stored);
+      sum = row_sum<order, how.conj_own>(row, x, counted);
       for_entries(row, 0, row.count, [&](int64_t i) {
         if (triangle(row.column[i])) add_mirrored(i);
       });
     }
     y[own] = add_scaled(y[own], sum, alpha);
-    if (unit) y[own] += single_wide && row.count <= 0 ? mul(x[own], alpha) : scaled_x;
+    if (unit) y[own] += how.factor_leads && row.count <= 0 ? mul(x[own], alpha) : scaled_x;
   }
 }
 
 template <Variant v, class T, class Int>
 inline void multiply(Int first, Int last, const Int*, const Int* k, T alpha, const Csr<T, Int>& a,
                      const T* x, T* y, T beta) {
-  constexpr bool hermitian = v.shape == Shape::hermitian;
-  constexpr bool antisymmetric = v.shape == Shape::antisymmetric;
-  constexpr bool conjugated = Complex<T> && v.op != Op::none;
-  constexpr Mirror mirror{v.upper,
-                          antisymmetric ? MainDiagonal::none
-                          : v.unit      ? MainDiagonal::unit
-                                        : MainDiagonal::stored,
-                          conjugated != hermitian, antisymmetric};
+  constexpr Symmetry how = symmetry<T, Int>(v);
   scale_result(*k, beta, y);
-  // These take x and y from the row `first` on.
-  constexpr bool from_first = v.shape == Shape::symmetric && v.op == Op::none && v.upper && !v.unit;
-  const int64_t origin = v.base + (from_first ? int64_t{first} - 1 : 0);
-  constexpr bool whole_rows =
-      antisymmetric || (v.base == 0 && (v.unit || hermitian || v.op != Op::none));
-  if constexpr (whole_rows) {
-    by_whole_rows<T, Int, conjugated, mirror, whole_row_sum<T, Int>(v.base)>(
-        first, last, alpha, a, v.base, x - origin, y - origin);
-  } else {
+  const int64_t origin = v.base + (how.from_first ? int64_t{first} - 1 : 0);
+  if constexpr (how.whole_rows)
+    by_whole_rows<how, whole_row_sum<T, Int>(v.base)>(first, last, alpha, a, v.base, x - origin,
+                                                      y - origin);
+  else
     with_fetch(a, int64_t{first} - 1, last, false, [&](auto fetch) {
-      by_running_sums<T, Int, conjugated, mirror>(first, last, alpha, a, v.base, x - origin,
-                                                  y - origin, fetch);
+      by_running_sums<how>(first, last, alpha, a, v.base, x - origin, y - origin, fetch);
     });
-  }
 }
 
 // y += A * x. A diagonal entry is expected first or last in its row. Elsewhere it stays among the
