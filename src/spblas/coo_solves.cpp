@@ -96,17 +96,14 @@ struct SortedRows {
 
 // The same without memory: each row looks for its entries among all of them.
 template <class T, class Int>
-struct ScatteredRow {
-  const T* value;
-  const Int* column;
-  int64_t count, i, step;
-  T diagonal;
+struct ScatteredRow : SortedRow<T, Int> {
   const Int* row;
   Int own;
-  OneTriangle beside;
+  Side<Int> beside;
   int64_t next() {
-    while (row[i] != own || !beside(own)(column[i])) i += step;
-    return std::exchange(i, i + step);
+    for (;;)
+      if (const int64_t i = SortedRow<T, Int>::next(); row[i] == own && beside(this->column[i]))
+        return i;
   }
 };
 template <class T, class Int>
@@ -115,15 +112,14 @@ struct ScatteredRows {
   Coo<T, Int> a;
   ScatteredRow<T, Int> operator[](int64_t r) const {
     const Int own = r + t.base;
-    const OneTriangle beside{t.upper, true};
-    ScatteredRow<T, Int> found{
-        a.value, a.column, 0, t.upper ? a.count - 1 : 0, t.upper ? -1 : 1, T{}, a.row, own, beside};
+    const Side<Int> beside(t.upper, own, false);
+    SortedRow<T, Int> found{a.value, a.column, 0, t.upper ? a.count - 1 : 0, t.upper ? -1 : 1, T{}};
     for (int64_t i = 0; i < a.count; ++i) {
       if (a.row[i] != own) continue;
-      found.count += beside(own)(a.column[i]);
+      found.count += beside(a.column[i]);
       if (a.column[i] == own) found.diagonal = a.value[i];
     }
-    return found;
+    return {found, a.row, own, beside};
   }
 };
 
