@@ -26,8 +26,9 @@ inline Factors<V> factors(A a, X x, int64_t i) {
     return {other, element};
 }
 
-// The orders that general and triangular bands share. Adjacent columns are summed in pairs, an odd
-// one alone; beside a strided vector each column stands for itself.
+// The orders that general and triangular bands share, and products that are not packed. Adjacent
+// columns are summed in pairs, an odd one alone; beside a strided vector each column stands for
+// itself.
 template <class T>
 struct ColumnSums;
 

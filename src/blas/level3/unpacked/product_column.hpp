@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/options.hpp"
+#include "blas/level2/column_sums.hpp"
 #include "blas/level3/unpacked/rows.hpp"
 
 namespace qel {
@@ -12,30 +13,15 @@ struct RowSums {
 };
 template <class T>
 constexpr RowSums row_sums(bool transposed_b) {
-  if constexpr (std::same_as<T, double>) {
-    return transposed_b
-               ? RowSums{plan({.accumulators = 2, .lanes = 4, .step = 16, .fused = fused},
-                              {.lanes = 4, .fused = fused}),
-                         plan({.lanes = 4, .step = 16, .fused = 1}, {.lanes = 4, .fused = fused}),
-                         plan({.accumulators = 4, .lanes = 2, .fused = fused})}
-               : RowSums{plan({.accumulators = 2, .lanes = 4, .step = 16, .fused = fused},
-                              {.lanes = 4}),
-                         plan({.lanes = 4, .step = 16}, {.lanes = 4}),
-                         plan({.accumulators = 4, .lanes = 4, .fused = fused}, {.lanes = 4})};
-  } else if constexpr (std::same_as<T, float>) {
-    const SumPlan lone = plan({.accumulators = 2, .lanes = 8, .fused = fused});
-    return transposed_b
-               ? RowSums{lone, plan({.lanes = 8, .step = 16, .fused = fused}), lone}
-               : RowSums{plan({.accumulators = 2, .lanes = 8, .fused = fused}, {.lanes = 8}),
-                         plan({.lanes = 8, .step = 16}, {.lanes = 8}), lone};
-  } else {
-    const SumPlan paired = std::same_as<T, ComplexFloat> ? plan({.lanes = 4, .step = 8})
-                                                         : plan({.lanes = 2, .step = 4});
-    return {paired, paired,
-            std::same_as<T, ComplexFloat> ? paired
-            : transposed_b                ? plan({.lanes = 2, .step = 8})
-                                          : plan({.accumulators = 2, .lanes = 2})};
-  }
+  using Sums = ColumnSums<T>;
+  if (!transposed_b || std::same_as<T, ComplexFloat>)
+    return {Sums::first, Sums::second, Sums::alone};
+  if (std::same_as<T, float>)
+    return {Sums::alone, plan({.lanes = 8, .step = 16, .fused = fused}), Sums::alone};
+  if (std::same_as<T, ComplexDouble>) return {Sums::first, Sums::first, Sums::strided};
+  constexpr Stage rest = {.lanes = 4, .fused = fused};
+  return {plan({.accumulators = 2, .lanes = 4, .step = 16, .fused = fused}, rest),
+          plan({.lanes = 4, .step = 16, .fused = 1}, rest), Sums::strided};
 }
 
 // Column j of op(B).

@@ -2,6 +2,7 @@
 
 #include "base/dispatch.hpp"
 #include "base/export.hpp"
+#include "blas/level2/column_sums.hpp"
 #include "blas/level3/unpacked/rows.hpp"
 #include "blas/level3/unpacked/unpacked.hpp"
 #include "blas/scale.hpp"
@@ -231,8 +232,7 @@ template <class T>
 void herk_unpacked(Uplo uplo, const MatrixProduct<T>& x) {
   const auto [op, opb, m, n, k, factor, a, lda, b, ldb, old_factor, c, ldc] = x;
   const Real<T> alpha = factor.re, beta = old_factor.re;
-  constexpr SumPlan order = std::same_as<T, ComplexFloat> ? plan({.lanes = 4, .step = 8})
-                                                          : plan({.accumulators = 2, .lanes = 2});
+  constexpr SumPlan order = ColumnSums<T>::alone;
   if (n < 1 || (is_one(beta) && (is_zero(alpha) || k == 0))) return;
   const auto write = [&](T& old, T sum) {
     const T product = real_multiple(alpha, sum);

@@ -1,6 +1,7 @@
 #include "base/dispatch.hpp"
 #include "base/divided.hpp"
 #include "base/export.hpp"
+#include "blas/level2/column_sums.hpp"
 #include "blas/level3/unpacked/few_rows.hpp"
 #include "blas/level3/unpacked/unpacked.hpp"
 #include "blas/scale.hpp"
@@ -17,13 +18,7 @@ void each_index(int64_t n, bool ascending, const Step& step) {
 // start plus or minus the products b[i] * a[i].
 template <bool subtract, class T>
 T add_dot(int64_t n, T start, const T* b, Line<T> a) {
-  constexpr SumPlan order =
-      std::same_as<T, float> ? plan({.accumulators = 2, .lanes = 8, .fused = fused})
-      : std::same_as<T, double>
-          ? plan({.accumulators = 4, .lanes = 4, .fused = fused}, {.lanes = 4})
-      : std::same_as<T, ComplexFloat> ? plan({.lanes = 4, .step = 8})
-                                      : plan({.accumulators = 2, .lanes = 2});
-  return lane_sum<order>(n, start, [&]<class V>(int64_t i) {
+  return lane_sum<ColumnSums<T>::alone>(n, start, [&]<class V>(int64_t i) {
     const V lead = load<V>(b + i);
     return Factors<V>{subtract ? -lead : lead, a.template get<V>(i)};
   });
