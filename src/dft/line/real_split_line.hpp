@@ -40,13 +40,13 @@ class RealSplitLine {
     C* const spectra = static_cast<C*>(work);
     lines_.forward(in, spectra, &spectra[spectra_bytes() / sizeof(C)].re);
     (this->*merge_)(spectra, out);
-    if (scale != 1) multiply(q_ * m_ / 2 + 1, out, 1, scale);
+    if (scale != 1) scale_elements(q_ * m_ / 2 + 1, out, 1, scale);
   }
   [[gnu::noinline]] void backward(const C* in, R* out, R scale, void* work) const {
     C* const spectra = static_cast<C*>(work);
     (this->*part_)(in, spectra);
     lines_.backward(spectra, out);
-    if (scale != 1) multiply(q_ * m_, out, 1, scale);
+    if (scale != 1) scale_elements(q_ * m_, out, 1, scale);
   }
 
  private:
