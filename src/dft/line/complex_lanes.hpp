@@ -10,12 +10,18 @@ namespace qel::dft {
 template <class C, int N>
 Vec<C, N> reversed(Vec<C, N> x) {
   using Native = typename Vec<C, N>::Native;
-  if constexpr (sizeof x / N == 4)
+  if constexpr (sizeof x / N == 4 && N == 8)
     return {__builtin_shufflevector(x.v, x.v, 7, 6, 5, 4, 3, 2, 1, 0)};
+  else if constexpr (sizeof x / N == 4)
+    return {__builtin_shufflevector(x.v, x.v, 3, 2, 1, 0)};
   else if constexpr (sizeof x == 16)
     return {(Native)_mm_permute_pd((__m128d)x.v, 1)};
   else
     return {(Native)_mm256_permute4x64_pd((__m256d)x.v, N == 2 ? 0x4e : 0x1b)};
+}
+template <class V>
+Parts<V> reversed(Parts<V> x) {
+  return {reversed(x.re), reversed(x.im)};
 }
 
 // Lane l goes to place(l). A ComplexFloat moves as one number.

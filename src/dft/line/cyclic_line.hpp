@@ -36,9 +36,7 @@ class CyclicLine<L<C>> {
     int32_t* const power = memory.take<int32_t>(n_);
     C* const kernel = memory.take<C>(values());
     if (!power || !kernel) return no_memory;
-    const int generator = generator_of(n_);
-    power[0] = 1;
-    for (int64_t i = 1; i < n_; ++i) power[i] = int64_t{power[i - 1]} * generator % n_;
+    list_powers(n_, n_, power);
     power_ = power, kernel_ = kernel;
 
     if (const Status status = make_line(m_, memory, &line_)) return status;

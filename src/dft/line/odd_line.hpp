@@ -78,8 +78,7 @@ class OddLine {
   V turn(int r, int64_t k) const { return load<V>(turns_ + r * (half_ + 1) + k); }
 
   // The parts of a complex line z have the frequencies (z[k] + conj(z[m - k])) / 2 and
-  // (z[k] - conj(z[m - k])) / 2i. What all lines have at k, turned, gives the frequencies
-  // k + q * m.
+  // (z[k] - conj(z[m - k])) / 2i.
   template <int p>
   [[gnu::flatten]] void merge(const C* z, C* out) const {
     each_vector<V>(half_, [&](int64_t k) {
@@ -90,34 +89,17 @@ class OddLine {
         x[2 * s] = mul(turn(2 * s, k), a + b);
         if (2 * s + 1 < p) x[2 * s + 1] = mul(turn(2 * s + 1, k), a - b);
       }
-      dft<p, V>([&](int r) { return x[r]; },
-                [&](int q, V y) {
-                  const int64_t at = k + q * m_;
-                  2 * q < p ? store(out + at, y) : store_mirrored(out + p * m_, at, y);
-                });
+      merge_lines<p, V>(m_, k, out, [&](int r) { return x[r]; });
     });
-    const auto first = [&](int r) {
-      const C a = z[r / 2 * pitch()];
-      return splat<V>(C{r % 2 ? a.im : a.re, 0});
-    };
-    dft<p, V>(first, [&](int q, V y) {
-      if (2 * q < p) out[q * m_] = y[0];
-    });
-    out[0].im = 0;
+    merge_first<p, V>(m_, out, [&](int r) { return C{(&z[r / 2 * pitch()].re)[r % 2], 0}; });
   }
   // And back, to half of the lines' frequencies.
   template <int p>
   [[gnu::flatten]] void part(const C* in, C* z) const {
     each_vector<V>(half_, [&](int64_t k) {
       V x[p + 1] = {};
-      const auto element = [&](int q) {
-        const int64_t at = k + q * m_;
-        return 2 * q < p ? load<V>(in + at) : load_mirrored<V>(in + p * m_, at);
-      };
-      dft<p, V>(element, [&](int r0, V y) {
-        const int r = place<Dir::backward, p>(r0);
-        x[r] = product<Dir::backward>(turn(r, k), y);
-      });
+      part_lines<p, V>(m_, k, in,
+                       [&](int r, V y) { x[r] = product<Dir::backward>(turn(r, k), y); });
       EACH(s, p / 2 + 1) {
         C* const line = z + s * pitch();
         store(line + k, x[2 * s] + x[2 * s + 1]);
@@ -125,11 +107,7 @@ class OddLine {
       }
     });
     R ends[p + 1] = {};
-    const auto first = [&](int q) {
-      if (q == 0) return splat<V>(C{in[0].re, 0});
-      return splat<V>(2 * q < p ? in[q * m_] : conj(in[(p - q) * m_]));
-    };
-    dft<p, V>(first, [&](int r, V y) { ends[place<Dir::backward, p>(r)] = y[0].re / 2; });
+    part_first<p, V>(m_, in, [&](int r, C y) { ends[r] = y.re / 2; });
     EACH(s, p / 2 + 1) z[s * pitch()] = {ends[2 * s], ends[2 * s + 1]};
   }
 

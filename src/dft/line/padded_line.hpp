@@ -29,11 +29,9 @@ class PaddedLine {
   Status make(const Roots<C>& roots, Memory& memory) {
     n_ = roots.n;
     const int64_t half = n_ / 2;
-    const int generator = generator_of(n_);
     const core::Work<int64_t> powers(n_ - 1, 64);
     if (!powers.data) return no_memory;
-    for (int64_t i = 0, power = 1; i < n_ - 1; ++i, power = power * generator % n_)
-      powers.data[i] = power;
+    list_powers(n_, n_ - 1, powers.data);
     const auto root = [&](int64_t i) { return roots(powers.data[i % (n_ - 1)]); };
     const Status status = product_.make(
         half, [&](int64_t i) { return root(i).re; }, [&](int64_t i) { return -root(i).im; },

@@ -77,11 +77,11 @@ class PrimeLine {
     R* const sign = memory.take<R>(half);
     if (!place || !sign) return no_memory;
     place_ = place, sign_ = sign;
+    in_thirds_ ? list_powers(n_, half, place) : std::iota(place, place + half, 1);
     // Behind the last power begin their negatives. With those in the middle block instead, the
     // sines go round as the cosines do.
-    const int generator = in_thirds_ ? generator_of(n_) : 1;
-    for (int i = 0, power = 1; i < half; ++i, power = power * generator % n_) {
-      const int at = in_thirds_ ? power : i + 1;
+    for (int i = 0; i < half; ++i) {
+      const int at = place[i];
       place[i] = std::min(at, n_ - at);
       sign[i] = (at > half) == (i / pairs == 1) ? 1 : -1;
     }

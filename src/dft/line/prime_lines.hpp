@@ -55,7 +55,7 @@ class PrimeLines {
         const V re = x.of[2 * l], im = x.of[2 * l + 1];
         const V a = turn * x.of[parts + 2 * l + 1], b = turn * x.of[parts + 2 * l];
         store_pair(line + k, Parts<V>{re + a, im - b});
-        store_pair(line + mirrored, Parts<V>{reversed(re - a), reversed(im + b)});
+        store_pair(line + mirrored, reversed(Parts<V>{re - a, im + b}));
       }
     });
   }

@@ -10,13 +10,13 @@ namespace {
 
 // Elements k and m - k of both.
 template <class V>
-inline void split_pair(V& a, V& b, V factor) {
+inline void split_opposites(V& a, V& b, V factor) {
   const V sum = multiply_parts(splat_parts<V>(.5), a + conj(b));
   const V difference = mul(factor, a - conj(b));
   a = sum + difference, b = conj(sum - difference);
 }
 template <class V>
-inline void join_pair(V& a, V& b, V factor) {  // twice as large
+inline void join_opposites(V& a, V& b, V factor) {  // twice as large
   const V sum = a + conj(b), difference = product<Dir::backward>(factor + factor, a - conj(b));
   a = sum + difference, b = conj(sum - difference);
 }
@@ -110,7 +110,7 @@ void RealLine<C>::forward_row(const Real<C>* in, C* out, Real<C> scale, void* wo
     line.row(Dir::forward, reinterpret_cast<const C*>(in), out, scale, work);
     split_ends(out[0], out[0], out[m]);
     return change_pairs(m, out, out, engine->factors,
-                        [](auto& a, auto& b, auto factor) { split_pair(a, b, factor); });
+                        [](auto& a, auto& b, auto factor) { split_opposites(a, b, factor); });
   }
   C* const z = static_cast<C*>(work);
   for (int64_t j = 0; j < n; ++j) z[j] = {in[j], 0};
@@ -133,7 +133,7 @@ void RealLine<C>::backward_row(const C* in, Real<C>* out, Real<C> scale, void* w
     C* const z = reinterpret_cast<C*>(out);
     const C first = join_ends(in[0], in[m]);
     change_pairs(m, in, z, engine->factors,
-                 [](auto& a, auto& b, auto factor) { join_pair(a, b, factor); });
+                 [](auto& a, auto& b, auto factor) { join_opposites(a, b, factor); });
     z[0] = first;
     return line.row(Dir::backward, z, z, scale, work);
   }
@@ -171,7 +171,7 @@ void RealLine<C>::forward_columns(int64_t lines, const Real<C>* in, int64_t is, 
           if (k == 0)
             split_ends(a, a, b);
           else
-            split_pair(a, b, splat<V>(factors[k]));
+            split_opposites(a, b, splat<V>(factors[k]));
           store_partial(out + k * os + l, a, left), store_partial(out + (m - k) * os + l, b, left);
         });
   } else {
@@ -208,7 +208,7 @@ void RealLine<C>::backward_columns(int64_t lines, const C* in, int64_t is, Real<
           V a = load_count<V>(in + k * is + l, left),
             b = load_count<V>(in + (m - k) * is + l, left);
           if (k == 0) return store(z, join_ends(a, b));
-          join_pair(a, b, splat<V>(factors[k]));
+          join_opposites(a, b, splat<V>(factors[k]));
           store(z + k * pitch, a), store(z + (m - k) * pitch, b);
         },
         m,

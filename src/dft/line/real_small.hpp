@@ -2,6 +2,7 @@
 
 // Transforms of one small length of real numbers in registers.
 
+#include "dft/line/complex_lanes.hpp"
 #include "dft/line/small.hpp"
 #include "simd/parts.hpp"
 
@@ -188,12 +189,6 @@ struct SideBySide {
   }
 
   static std::pair<V, V> pair_of(V a, V b) { return {a + b, a - b}; }
-  static V reversed(V x) {
-    typedef detail::IntOf<R> Index __attribute__((vector_size(sizeof(V))));
-    Index from;
-    for (int l = 0; l < L; ++l) from[l] = L - 1 - l;
-    return {__builtin_shuffle(x.v, from)};
-  }
 };
 
 template <int N, class R, class C>
@@ -215,7 +210,7 @@ template <int N, class C, std::floating_point R>
   out[0] = x.total[0];
   EACH(v, S::count) {
     store(out + S::first(v), x.p[v] - x.q[v]);
-    store(out + N - S::first(v) - S::L + 1, S::reversed(x.p[v] + x.q[v]));
+    store(out + N - S::first(v) - S::L + 1, reversed(x.p[v] + x.q[v]));
   }
 }
 
@@ -239,7 +234,6 @@ struct TwoSideBySide : SideBySide<N, R> {
   }();
   // Where those mirrored at N / 2 begin.
   static constexpr int mirrored(int v) { return N - S::first(v) - S::L + 1; }
-  static Parts<V> reversed(Parts<V> x) { return {S::reversed(x.re), S::reversed(x.im)}; }
 };
 
 template <int N, class R, class C>
@@ -257,7 +251,7 @@ template <int N, class R, class C>
     const V c = load<V>(S::turns.re[v]), s = load<V>(S::turns.im[v]);
     const V re = fma(s, odd.q[v], c * odd.p[v]), im = fnma(s, odd.p[v], c * odd.q[v]);
     store_parts(out + S::first(v), Parts<V>{even.p[v] + re, even.q[v] + im});
-    store_parts(out + S::mirrored(v), S::reversed({even.p[v] - re, im - even.q[v]}));
+    store_parts(out + S::mirrored(v), reversed(Parts<V>{even.p[v] - re, im - even.q[v]}));
   }
 }
 template <int N, class C, std::floating_point R>
@@ -269,7 +263,7 @@ template <int N, class C, std::floating_point R>
   EACH(v, S::count) {
     const V c = load<V>(S::turns.re[v]), s = load<V>(S::turns.im[v]);
     const auto a = load_parts<V>(in + S::first(v));
-    const auto b = S::reversed(load_parts<V>(in + S::mirrored(v)));
+    const auto b = reversed(load_parts<V>(in + S::mirrored(v)));
     const V x = a.re - b.re, y = a.im + b.im;
     const auto put = [&](int r, V p, V q) {  // twice, as both this one and its conjugate count
       store(re[r] + S::first(v), p + p), store(im[r] + S::first(v), q + q);
@@ -285,7 +279,8 @@ template <int N, class C, std::floating_point R>
   pairs[0] = {even.total[0], odd.total[0]};
   EACH(v, S::count) {
     store_parts(pairs + S::first(v), Parts<V>{even.p[v] - even.q[v], odd.p[v] - odd.q[v]});
-    store_parts(pairs + S::mirrored(v), S::reversed({even.p[v] + even.q[v], odd.p[v] + odd.q[v]}));
+    store_parts(pairs + S::mirrored(v),
+                reversed(Parts<V>{even.p[v] + even.q[v], odd.p[v] + odd.q[v]}));
   }
 }
 

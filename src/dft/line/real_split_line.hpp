@@ -40,13 +40,13 @@ class RealSplitLine {
     C* const spectra = static_cast<C*>(work);
     lines_.forward(in, spectra, &spectra[spectra_bytes() / sizeof(C)].re);
     (this->*merge_)(spectra, out);
-    if (scale != 1) multiply(q_ * m_ / 2 + 1, out, 1, scale);
+    if (scale != 1) scale_elements(q_ * m_ / 2 + 1, out, 1, scale);
   }
   [[gnu::noinline]] void backward(const C* in, R* out, R scale, void* work) const {
     C* const spectra = static_cast<C*>(work);
     (this->*part_)(in, spectra);
     lines_.backward(spectra, out);
-    if (scale != 1) multiply(q_ * m_, out, 1, scale);
+    if (scale != 1) scale_elements(q_ * m_, out, 1, scale);
   }
 
  private:
@@ -64,45 +64,27 @@ class RealSplitLine {
     (look_at(Constant<factors>{}), ...);
   }
 
-  // What all lines have at k, turned, gives the frequencies k + j * m.
   template <int q>
   [[gnu::flatten]] void merge(const C* spectra, C* out) const {
     const int64_t m = m_, pitch = lines_.pitch(), step = half_ + 1;
     each_vector<V>(half_, [=, turns = turns_](int64_t k) {
-      const auto turned = [=](int r) {
+      merge_lines<q, V>(m, k, out, [=](int r) {
         const V x = load<V>(spectra + r * pitch + k);
         return r ? mul(load<V>(turns + r * step + k), x) : x;
-      };
-      dft<q, V>(turned, [=](int j, V x) {
-        const int64_t at = k + j * m;
-        2 * j < q ? store(out + at, x) : store_mirrored(out + q * m, at, x);
       });
     });
-    dft<q, V>([=](int r) { return splat<V>(spectra[r * pitch]); },
-              [=](int j, V x) {
-                if (2 * j < q) out[j * m] = j ? x[0] : C{x[0].re, 0};
-              });
+    merge_first<q, V>(m, out, [=](int r) { return spectra[r * pitch]; });
   }
-  // And back.
   template <int q>
   [[gnu::flatten]] void part(const C* in, C* spectra) const {
     const int64_t m = m_, pitch = lines_.pitch(), step = half_ + 1;
     each_vector<V>(half_, [=, turns = turns_](int64_t k) {
-      const auto element = [=](int j) {
-        const int64_t at = k + j * m;
-        return 2 * j < q ? load<V>(in + at) : load_mirrored<V>(in + q * m, at);
-      };
-      dft<q, V>(element, [=](int r0, V x) {
-        const int r = place<Dir::backward, q>(r0);
+      part_lines<q, V>(m, k, in, [=](int r, V x) {
         if (r) x = product<Dir::backward>(load<V>(turns + r * step + k), x);
         store(spectra + r * pitch + k, x);
       });
     });
-    const auto first = [=](int j) {
-      const C x = in[std::min(j, q - j) * m];
-      return splat<V>(j == 0 ? C{x.re, 0} : 2 * j < q ? x : conj(x));
-    };
-    dft<q, V>(first, [=](int r, V x) { spectra[place<Dir::backward, q>(r) * pitch] = x[0]; });
+    part_first<q, V>(m, in, [=](int r, C x) { spectra[r * pitch] = x; });
   }
 
   int64_t q_, m_, half_;

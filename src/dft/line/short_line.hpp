@@ -6,7 +6,7 @@ namespace qel::dft {
 
 // Apart, so that lines without a scale do not notice.
 template <class T>
-[[gnu::noinline]] void multiply(int64_t n, T* x, int64_t step, Real<T> by) {
+[[gnu::noinline]] void scale_elements(int64_t n, T* x, int64_t step, Real<T> by) {
   for (int64_t k = 0; k < n; ++k)
     if constexpr (Complex<T>)
       x[k * step] = {by * x[k * step].re, by * x[k * step].im};
@@ -48,13 +48,13 @@ class ShortLine {
 
   void run(Dir dir, const C* in, C* out, Real<C> scale) const {
     kernels_[(int)dir].dense(in, 1, out, 1, factors_);
-    if (scale != 1) multiply(n_, out, 1, scale);
+    if (scale != 1) scale_elements(n_, out, 1, scale);
   }
   // The same with any distance between elements.
   void run(Dir dir, const C* in, int64_t is, C* out, int64_t os, Real<C> scale) const {
     if (is_crowded(is) || is_crowded(os)) return run_copy(dir, in, is, out, os, scale);
     kernels_[(int)dir].stepping(in, is, out, os, factors_);
-    if (scale != 1) multiply(n_, out, os, scale);
+    if (scale != 1) scale_elements(n_, out, os, scale);
   }
 
  private:

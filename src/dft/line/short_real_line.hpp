@@ -33,11 +33,11 @@ class ShortRealLine {
 
   void run(Dir, const R* in, C* out, R scale) const {
     forward_.run(in, out, factors_);
-    if (scale != 1) multiply(n_ / 2 + 1, out, 1, scale);
+    if (scale != 1) scale_elements(n_ / 2 + 1, out, 1, scale);
   }
   void run(Dir, const C* in, R* out, R scale) const {
     backward_.run(in, out, factors_);
-    if (scale != 1) multiply(n_, out, 1, scale);
+    if (scale != 1) scale_elements(n_, out, 1, scale);
   }
 
   // The same with any distance between elements.

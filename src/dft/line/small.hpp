@@ -161,6 +161,12 @@ constexpr int generator_of(int prime) {
     if (order == prime - 1) return g;
   }
 }
+// The first `count` powers of that, from 1 on.
+template <class Int>
+constexpr void list_powers(int prime, int64_t count, Int* to) {
+  const int generator = generator_of(prime);
+  for (int64_t i = 0, power = 1; i < count; ++i, power = power * generator % prime) to[i] = power;
+}
 
 // Larger primes share a loop. With the indices as powers of a generator, which of the roots meets
 // which element depends on the sum of two exponents only: neighbouring frequencies read
@@ -175,9 +181,9 @@ struct PrimeCircle {
 template <class C, int N>
 constexpr auto prime_circle = [] {
   PrimeCircle<C> circle{N};
-  constexpr int generator = generator_of(N);
-  for (int i = 0, p = 1; i < N - 1; ++i, p = p * generator % N) {
-    if (i < N / 2) circle.power[i] = p;
+  list_powers(N, N / 2, circle.power);
+  for (int i = 0; i < N - 1; ++i) {
+    const int p = i < N / 2 ? circle.power[i] : N - circle.power[i - N / 2];
     circle.root[i] = {static_cast<Real<C>>(cosine(p, N)), static_cast<Real<C>>(sine(p, N))};
   }
   return circle;

@@ -54,7 +54,7 @@ class SplitLine {
     join(1, full, rows, {pitch(), 0}, out, {n_, 0}, factors_);
     if (n_ % L)  // the last ones overlap
       join(1, 1, rows + last, {pitch(), 0}, out + last, {n_, 0}, factors_ + full * L * columns_);
-    if (scale != 1) multiply(n_ * columns_, out, 1, scale);
+    if (scale != 1) scale_elements(n_ * columns_, out, 1, scale);
   }
 
  private:
