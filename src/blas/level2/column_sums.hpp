@@ -66,6 +66,16 @@ struct ColumnSums<ComplexDouble> {
                            strided = plan({.lanes = 2, .step = 8}), strided_pairs = first;
 };
 
+// Sums of real columns that fuse every product, and those that fuse half of a round.
+template <class T>
+inline constexpr SumPlan fused_sum =
+    plan({.accumulators = 2, .lanes = Vec<T>::lanes, .step = 16, .fused = fused},
+         {.lanes = Vec<T>::lanes, .fused = fused});
+template <class T>
+inline constexpr SumPlan half_fused_sum =
+    plan({.lanes = Vec<T>::lanes, .step = 16, .fused = (1u << 8 / Vec<T>::lanes) - 1},
+         {.lanes = Vec<T>::lanes, .fused = fused});
+
 // How the rows of neighbouring columns begin: each one lower than the last, or two at a time.
 enum class RowShift { single, paired };
 

@@ -17,8 +17,7 @@ constexpr SymmetricOrder one_column(Uplo uplo, bool adjacent) {
   SymmetricOrder order{.uplo = uplo, .columns = 1, .rows = single && Complex<T> ? "+a" : "+0"};
   if (!Complex<T>)
     order.sums = adjacent
-                     ? plan({.accumulators = 2, .lanes = width, .step = 16, .fused = fused},
-                            {.lanes = width, .fused = fused})
+                     ? fused_sum<T>
                      : plan({.accumulators = 2, .lanes = 1, .fused = single ? separate : fused},
                             Rest::fused);
   else if (adjacent)

@@ -192,11 +192,7 @@ struct BandTriangular {
   }
 
   // The sums of a product, by turns.
-  static constexpr SumPlan even =
-                               plan({.accumulators = 2, .lanes = width, .step = 16, .fused = fused},
-                                    {.lanes = width, .fused = fused}),
-                           odd = plan({.lanes = width, .step = 16, .fused = (1u << 8 / width) - 1},
-                                      {.lanes = width, .fused = fused});
+  static constexpr SumPlan even = fused_sum<T>, odd = half_fused_sum<T>;
 
   [[gnu::flatten]] void multiply_transposed() const {
     using Sums = ColumnSums<T>;

@@ -20,10 +20,7 @@ struct Packed {
   static constexpr SumPlan strided = plan(
                                {.accumulators = 2, .lanes = 1, .fused = single ? separate : fused},
                                Rest::fused),
-                           pair = plan({.lanes = width, .fused = fused}),
-                           alone =
-                               plan({.accumulators = 2, .lanes = width, .step = 16, .fused = fused},
-                                    {.lanes = width, .fused = fused});
+                           pair = plan({.lanes = width, .fused = fused}), alone = fused_sum<T>;
 
   static constexpr SymmetricOrder strided_upper{
       .uplo = Uplo::upper, .columns = 1, .sums = strided, .rows = "+0", .after = {"+DC"}};

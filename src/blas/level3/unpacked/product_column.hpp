@@ -19,9 +19,8 @@ constexpr RowSums row_sums(bool transposed_b) {
   if (std::same_as<T, float>)
     return {Sums::alone, plan({.lanes = 8, .step = 16, .fused = fused}), Sums::alone};
   if (std::same_as<T, ComplexDouble>) return {Sums::first, Sums::first, Sums::strided};
-  constexpr Stage rest = {.lanes = 4, .fused = fused};
-  return {plan({.accumulators = 2, .lanes = 4, .step = 16, .fused = fused}, rest),
-          plan({.lanes = 4, .step = 16, .fused = 1}, rest), Sums::strided};
+  return {fused_sum<T>, plan({.lanes = 4, .step = 16, .fused = 1}, {.lanes = 4, .fused = fused}),
+          Sums::strided};
 }
 
 // Column j of op(B).

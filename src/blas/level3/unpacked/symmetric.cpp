@@ -11,21 +11,12 @@
 namespace qel {
 namespace {
 
-template <class T>
-inline constexpr int lanes_of = Vec<T>::lanes;
-
 // The sums of SYMM and HEMM, and the first ones of SYR2K and HER2K. The second ones differ for real
 // elements.
 template <class T>
-inline constexpr SumPlan sum_order =
-    Complex<T> ? plan({.lanes = lanes_of<T>, .step = 2 * lanes_of<T>})
-               : plan({.accumulators = 2, .lanes = lanes_of<T>, .step = 16, .fused = fused},
-                      {.lanes = lanes_of<T>, .fused = fused});
+inline constexpr SumPlan sum_order = Complex<T> ? ColumnSums<T>::first : fused_sum<T>;
 template <class T>
-inline constexpr SumPlan second_sum_order =
-    Complex<T> ? sum_order<T>
-               : plan({.lanes = lanes_of<T>, .step = 16, .fused = (1u << 8 / lanes_of<T>)-1},
-                      {.lanes = lanes_of<T>, .fused = fused});
+inline constexpr SumPlan second_sum_order = Complex<T> ? sum_order<T> : half_fused_sum<T>;
 
 // The sum of lead[i] * other[i].
 template <SumPlan order, class T>
