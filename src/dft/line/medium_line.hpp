@@ -48,8 +48,9 @@ class MediumLine {
   int64_t work() const { return matrix() + n2_ * pitch_; }
 
   void run(Dir dir, const C* in, C* out, Real<C> scale, C* work) const {
-    // Results must not take the places of what is still to be read.
-    const bool apart = in == out || n1_ % L;
+    // Results must not take the places of what is still to be read. Small matrices wait in work
+    // memory, too, which stays in the caches: up to 1.1 times as fast beyond the first of them.
+    const bool apart = in == out || n1_ % L || n_ * sizeof(C) <= 256 << 10;
     C* const mid = apart ? work + matrix() : out;
     const int64_t pitch = apart ? pitch_ : n1_;
     first_.run_crossed(dir, n2_ / L, in, n2_, mid, pitch, factors_, work);
