@@ -23,7 +23,7 @@ class CyclicLine<L<C>> {
 
  public:
   static bool serves(int64_t n) {
-    constexpr int64_t shortest = 17, longest = 1 << 24;  // generator_of() computes with int
+    constexpr int64_t shortest = 17, longest = 1 << 24;  // beyond, none was measured
     if (n < shortest || n > longest || !is_prime(n)) return false;
     // For other complex lines, a Chirp is 1.15 times as fast.
     return is_real || is_smooth(n - 1) || PaddedLine<T>::serves(n);

@@ -155,11 +155,23 @@ constexpr bool is_prime(int64_t n) { return n > 1 && largest_factor(n) == n; }
 
 // The least number whose powers are all indices but 0, modulo a prime.
 constexpr int generator_of(int prime) {
-  for (int g = 2;; ++g) {
-    int order = 1;
-    for (int p = g; p != 1; p = p * g % prime) ++order;
-    if (order == prime - 1) return g;
-  }
+  const auto power = [=](int64_t x, int64_t exponent) {
+    int64_t y = 1;
+    for (; exponent; exponent /= 2, x = x * x % prime)
+      if (exponent % 2) y = y * x % prime;
+    return y;
+  };
+  // Other powers return to 1 after (prime - 1) / q of them, for a factor q.
+  const auto generates = [=](int g) {
+    for (int64_t rest = prime - 1, q; rest > 1; rest /= q) {
+      q = largest_factor(rest);
+      if (power(g, (prime - 1) / q) == 1) return false;
+    }
+    return true;
+  };
+  int g = 2;
+  while (!generates(g)) ++g;
+  return g;
 }
 // The first `count` powers of that, from 1 on.
 template <class Int>
