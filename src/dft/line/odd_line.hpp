@@ -91,7 +91,10 @@ class OddLine {
       }
       merge_lines<p, V>(m_, k, out, [&](int r) { return x[r]; });
     });
-    merge_first<p, V>(m_, out, [&](int r) { return C{(&z[r / 2 * pitch()].re)[r % 2], 0}; });
+    merge_first<p, V>(m_, out, [&](int r) {
+      const C ends = z[r / 2 * pitch()];
+      return C{r % 2 ? ends.im : ends.re, 0};
+    });
   }
   // And back, to half of the lines' frequencies.
   template <int p>

@@ -30,7 +30,7 @@ class PaddedLine {
     n_ = roots.n;
     const int64_t half = n_ / 2;
     const core::Work<int64_t> powers(n_ - 1, 64);
-    if (!powers.data) return no_memory;
+    if (powers.refused()) return no_memory;
     list_powers(n_, n_ - 1, powers.data);
     const auto root = [&](int64_t i) { return roots(powers.data[i % (n_ - 1)]); };
     const Status status = product_.make(
