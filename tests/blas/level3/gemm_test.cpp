@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cfenv>
 
 #include "kernel_api/level3.hpp"
 #include "tests/blas/level3/product.hpp"
@@ -100,6 +101,24 @@ TYPED_TEST(Gemm, lets_a_nan_scalar_reach_the_result) {
   Matrix<T> c(80, 80, 80, random);
   gemm<T>('N', 'N', 80, 80, 5, poison<T>(), a.data(), a.ld(), b.data(), b.ld(), T{1}, c.data(), 80);
   for (const T& x : c.all) EXPECT_FALSE(x == x);
+}
+
+// Columns share a register there, whose idle lanes must raise nothing that no column does.
+TYPED_TEST(Gemm, of_one_or_two_rows_raises_no_exception_for_an_infinity) {
+  using T = TypeParam;
+  using R = Real<T>;
+  constexpr int64_t parts = sizeof(T) / sizeof(R);
+  for (const char trans : {'N', 'T'})
+    for (const int64_t m : {1, 2})
+      for (const int64_t k : {1, 16})
+        for (int64_t n = 1; n <= 20; ++n) {
+          std::vector<R> a(parts * m * k, 1), b(parts * k * n, 1), c(parts * m * n, 1);
+          a[0] = std::numeric_limits<R>::infinity();
+          const auto at = [](std::vector<R>& x) { return reinterpret_cast<T*>(x.data()); };
+          std::feclearexcept(FE_ALL_EXCEPT);
+          gemm<T>('N', trans, m, n, k, T{1}, at(a), m, at(b), trans == 'N' ? k : n, T{1}, at(c), m);
+          EXPECT_FALSE(std::fetestexcept(FE_INVALID)) << trans << m << 'x' << n << 'x' << k;
+        }
 }
 
 TYPED_TEST(Gemm, gives_an_element_the_same_bits_wherever_it_lies_in_strict_mode) {

@@ -127,8 +127,11 @@ template <int rows, class T, class Put>
     const T *const a = f.a + p * rows, *const b = f.b + p * f.down + j;
     const auto add = [&](int64_t r, int64_t count) __attribute__((always_inline)) {
       FlatSums<T, rows> own[2] = {sum[r][0], sum[r][1]};
-      EACH(t, terms)
-        own[t % 2].add(a + t * rows, read(load_count<V>(b + t * f.down + r * lanes, count)));
+      EACH(t, terms) {
+        const T* const at = b + t * f.down + r * lanes;
+        const V x = count == lanes ? load<V>(at) : load_repeated<V>(at, count);
+        own[t % 2].add(a + t * rows, read(x));
+      }
       sum[r][0] = own[0], sum[r][1] = own[1];
     };
     for (int64_t r = 0; r < columns / lanes; ++r) add(r, lanes);
@@ -204,6 +207,9 @@ template <int rows, int registers, class T, class Put>
       for (int64_t l = r * lanes - begin; l < lanes; ++l) {
         T total = sums[2 * l] + sums[2 * l + 1];
         if (f.in_turn < f.k) total = fma(a[2 * i], b[(begin + l) * f.across], total);
+        // Else g++ 12 may put two floats into a register of four, whose idle lanes raise
+        // exceptions.
+        if constexpr (std::same_as<T, float>) asm("" : "+x"(total));
         put(i, j + begin + l, total);
       }
     }
