@@ -369,16 +369,19 @@ void Problem<T>::add_values(T* f, int side, const T* given) const {
            [=](T& x, int64_t k, auto...) { x += weight * given[k]; });
 }
 
-// At the ends of a side, seen along one axis, the mean of two slopes.
+// At the ends of a side, seen along one axis, the mean of two slopes. Where known values follow, it
+// has no end.
 template <class T>
 void Problem<T>::add_slopes(T* f, int side, const T* given) const {
   const T weight = weights(side).slope;
   const bool plane = shape.dims == 2;
   const int d = side / 2, along = plane ? 1 - d : 2;
-  const int64_t end = axis(along).count - 1, next = plane ? 1 : axis(d == 0).count;
+  const Axis line = axis(along);
+  const int64_t start = line.low == dirichlet ? -1 : 0, end = line.count - (line.high != dirichlet),
+                next = plane ? 1 : axis(d == 0).count;
   for_side(f, d, node_of(side), [=](T& x, int64_t k, int64_t i, int64_t j) {
     const int64_t at = plane ? i : j;
-    const bool within = d == along || (at > 0 && at < end);
+    const bool within = d == along || (at > start && at < end);
     x += weight * (given[k] + given[within ? k : at ? k - next : k + next]);
   });
 }

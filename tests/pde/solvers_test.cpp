@@ -237,6 +237,29 @@ TEST(Poisson, ErrorsWithOwnStepsAreOfSecondOrder) {
           expect_second_order<float>(std::string(x) + others, {11, 10, 12}, q, true, reduced);
 }
 
+// Wherever a side ends.
+TEST(Poisson, GridsWithoutKnownValuesHaveTheSameSolution) {
+  for (const char* const x : {"DD", "DN", "ND", "NN", "PP"})
+    for (const char* const others : {"DDDD", "DNND", "NNDN"}) {
+      Job<float> whole{std::string(x) + others, {11, 10, 12}, 1, true, false}, part = whole;
+      part.reduced = true;
+      for (Job<float>* const job : {&whole, &part}) {
+        job->init();
+        job->fill();
+        EXPECT_EQ(job->commit(), 0);
+        EXPECT_EQ(job->solve(), 0);
+      }
+      int64_t found = 0;
+      std::vector<Point> points;
+      part.each([&](auto, const Point& at) { points.push_back(at); });
+      whole.each([&](int64_t i, const Point& at) {
+        if (found == int64_t(points.size()) || at != points[found]) return;
+        EXPECT_NEAR(part.f[found++], whole.f[i], 1e-4) << x << others;
+      });
+      EXPECT_EQ(found, part.f.size());
+    }
+}
+
 // How far the solution is from the difference equations, with constant slopes at Neumann sides.
 double residual(const std::string& sides, const Sizes& n, double q = 2) {
   Job<double> job{sides, n, q};
