@@ -90,7 +90,7 @@ TYPED_TEST(Lu, factors_give_the_matrix_back) {
 TYPED_TEST(Lu, solves_and_inverts) {
   using T = TypeParam;
   Random random;
-  for (int64_t n : {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 12, 16, 20, 33, 65, 129}) {
+  for (int64_t n : {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 12, 16, 20, 33, 65, 129, 61, 125}) {
     const Matrix<T> a = sample<T>(n, n, random);
     Matrix<T> lu = a, plain = a;
     const int64_t limit = 100 * (n + 4);
