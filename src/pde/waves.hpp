@@ -67,6 +67,7 @@ class Waves {
     for_folded([&](int64_t j, int64_t place) { out(j, x[place]); });
   }
 
+  // The DFT in real form, and its way back: cosines have their amplitudes at m, sines at n - m.
   template <class In, class Out>
   void analyse(void* work, const In& in, const Out& out) const {
     V* const x = static_cast<V*>(work);

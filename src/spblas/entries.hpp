@@ -49,11 +49,11 @@ struct Order {
 
 template <class T, class Int>
 constexpr Order order(Variant v, bool vector) {
-  const bool wide = sizeof(Int) == 8, antisymmetric = v.shape == Shape::antisymmetric;
+  const bool antisymmetric = v.shape == Shape::antisymmetric;
   const bool mirrored = antisymmetric || v.shape == Shape::symmetric || v.shape == Shape::hermitian;
   Order o;
-  if (mirrored) o.element_first = wide && (vector || !antisymmetric);
-  if (v.shape == Shape::triangular && v.unit) o.element_first = wide || !vector;
+  if (mirrored) o.element_first = wide<Int> && (vector || !antisymmetric);
+  if (v.shape == Shape::triangular && v.unit) o.element_first = wide<Int> || !vector;
   if (std::same_as<T, ComplexFloat> && !vector && !o.element_first) {
     o.factor_leads[0] = v.shape == Shape::general ? !v.by_columns : mirrored;
     o.factor_leads[1] = mirrored && (antisymmetric || v.unit);

@@ -10,8 +10,8 @@
 // text. To add a family,
 // - write down its argument list in kernel_api/spblas.hpp;
 // - write its loops as templates over the element and the index type, from the rows and sums of
-//   rows.hpp. Base and triangle are run-time values there; what changes a rounding is a template
-//   argument;
+//   rows.hpp and the orders of orders.hpp. Base and triangle are run-time values there; what
+//   changes a rounding is a template argument;
 // - stamp the exports from their tokens, as the end of csr/general.cpp does, and add the names to
 //   exports.txt.
 

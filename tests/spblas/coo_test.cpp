@@ -223,7 +223,7 @@ TYPED_TEST(CooKernels, multiply_in_two_work_arrays) {
     for (const auto& [m, k] : {std::pair{401, 13}, {13, 20}}) {
       const KernelName name{"ng__", 1, false};
       auto entries = some_entries<T>(name, m, k, random);
-      if (m > k) entries.pop_back();
+      if (m > k) entries.pop_back();  // an odd number of them
       const List<T, Int> a(entries, 1);
       const Int rows = m, depth = k, nnz = entries.size(), first = 3, last = 11,
                 most = std::max(m, k);

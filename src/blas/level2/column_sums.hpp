@@ -1,6 +1,6 @@
 #pragma once
 
-// How the dot products of band and packed columns with a vector are summed.
+// How dot products of columns with a vector are summed.
 
 #include "blas/level2/ordered_sum.hpp"
 #include "blas/rows.hpp"

@@ -12,9 +12,7 @@ namespace {
 template <class T, class Int, bool conjugated>
 [[gnu::noinline, gnu::noclone]] void add_diagonal(Int m, T alpha, const Csr<T, Int>& a, int base,
                                                   const T* x, T* y) {
-  constexpr int block = std::same_as<T, float>                        ? 8
-                        : std::same_as<T, double> && sizeof(Int) == 8 ? 4
-                                                                      : 1;
+  constexpr int block = std::same_as<T, float> ? 8 : std::same_as<T, double> && wide<Int> ? 4 : 1;
   for (int64_t r = 0; r < m; ++r) {
     const Row<T, Int> row = a[r];
     const int64_t in_blocks = block > 1 ? row.count - row.count % block : 0;

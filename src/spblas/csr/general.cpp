@@ -57,7 +57,7 @@ inline void multiply(Int first, Int last, const Int* m, const Int* k, T alpha, c
   if constexpr (is_transposed(v.op)) {
     scale_result(*k, beta, y);
     scatter_by_average<T, Int, conjugated>(first, last, alpha, a, x, y - v.base);
-  } else if constexpr (std::same_as<T, double> && sizeof(Int) == 4) {
+  } else if constexpr (std::same_as<T, double> && !wide<Int>) {
     const bool long_rows = *m >= 11 && a.end[*m - 1] / *m >= 11;
     with_fetch(a, int64_t{first} - 1, last, false, [&](const auto& fetch) {
       gather_by_average(int64_t{first} - 1, last, long_rows, alpha, a, x - v.base, y, beta, fetch);

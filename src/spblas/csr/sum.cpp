@@ -68,7 +68,7 @@ void sort_operands(Pass pass, int64_t sort, int64_t rows, const Int* ia, Int* ja
     sort_operands(pass, *sort, *m, ia, ja, a, *n, ib, jb, b);                                    \
     const Transposed<T, Int> t(*n, *m, one_based<T, Int>(b, jb, ib + 1), *conjugate != 0,        \
                                pass != Pass::count);                                             \
-    constexpr bool beta_leads = std::same_as<T, ComplexDouble> && sizeof(Int) == 8;              \
+    constexpr bool beta_leads = std::same_as<T, ComplexDouble> && wide<Int>;                     \
     *info = t.info ? t.info                                                                      \
                    : add<beta_leads>(pass, *m, one_based<T, Int>(a, ja, ia + 1), beta, t.rows(), \
                                      result(c, jc, ic, nzmax), *conjugate != 0);                 \
