@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cfenv>
 #include <vector>
 
 #include "dft/line/engine.hpp"
@@ -243,6 +244,41 @@ TYPED_TEST(Lines, HaveTheSameBitsEverywhere) {
     expect_equal_columns<TypeParam, backward>(n);
     expect_equal_columns<TypeParam, real_forward>(n);
     expect_equal_columns<TypeParam, real_backward>(n);
+  }
+}
+
+// What others may have left on the stack.
+template <class T>
+[[gnu::noinline]] void leave_infinities() {
+  volatile T place[(1 << 16) / sizeof(T)];
+  for (volatile T& x : place) x = std::numeric_limits<T>::infinity();
+}
+template <class C, Kind kind>
+void expect_no_exception(int64_t n) {
+  using T = Transform<C, kind>;
+  T transform(n);
+  auto* const work = reinterpret_cast<Real<C>*>(transform.work.data());
+  const int64_t size = transform.work.size() / sizeof *work, lines = 5;
+  Random random;
+  const Matrix<typename T::In> in(lines, transform.in_size(), lines, random);
+  Matrix<typename T::Out> out(lines, transform.out_size(), lines);
+  for (const bool row : {true, false}) {
+    std::fill_n(work, size, std::numeric_limits<Real<C>>::infinity());
+    leave_infinities<Real<C>>();
+    std::feclearexcept(FE_ALL_EXCEPT);
+    row ? transform.row(in.data(), out.data())
+        : transform.columns(lines, in.data(), lines, out.data(), lines);
+    EXPECT_FALSE(std::fetestexcept(FE_INVALID))
+        << "n " << n << ", kind " << kind << ", row " << row;
+  }
+}
+
+TYPED_TEST(Lines, RaiseNoExceptionForWhatLiesInTheirMemory) {
+  for (const int64_t n : lengths()) {
+    expect_no_exception<TypeParam, forward>(n);
+    expect_no_exception<TypeParam, backward>(n);
+    expect_no_exception<TypeParam, real_forward>(n);
+    expect_no_exception<TypeParam, real_backward>(n);
   }
 }
 

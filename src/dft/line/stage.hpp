@@ -103,6 +103,8 @@ void crossed_butterfly(const In& in, C* out, int64_t step, const Turned& turned)
       const int k = place<dir, R>(k0);
       x = turned(k, x);
       store(out + k, x[0]), store(out + step + k, x[1]);
+      // Readers take whole registers.
+      if (has_room && R % L && k == R - 1) store(out + R, x[0]), store(out + step + R, x[1]);
     });
   } else {
     V x[R];
