@@ -127,12 +127,18 @@ TYPED_TEST(CsrProducts, take_beta_and_empty_ranges_by_their_rules) {
       expect(multiplied(range, {m, n, m}, zero, poison<T>()), [](int, T c) { return c == c; });
     expect(multiplied(range, {m, n, m}, nan, one), [](int, T c) { return !(c == c); });
 
+    const Stored<T, Int> empty(m, product.base, 0, {}, 0);
     // Without entries a diagonal matrix leaves -0 as it is.
     if (std::floating_point<T> && product.letters == "nd_n") {
-      const Stored<T, Int> empty(m, product.base, 0, {}, 0);
       Dense<T> c(m, n, product.by_columns, -T{});
       product(1, range, {m, n, m}, one, empty, b, c, one);
       expect(c, [](int, T c) { return same_bits(c, -T{}); });
+    }
+    // Without entries a transposed one reads nothing of the other.
+    if (product.transposed() && product.letters[3] != 'u') {
+      Dense<T> nothing(0, n, product.by_columns, one, 0), c(m, n, product.by_columns, one);
+      product(1, range, {m, n, m}, one, empty, nothing, c, three);
+      expect(c, [=](int, T c) { return c == three; });
     }
 
     const auto untouched = [=](int, T c) { return c == one; };

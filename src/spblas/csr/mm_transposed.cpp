@@ -34,6 +34,7 @@ template <int count, class T, class Int, class X, class Y, class Shape>
     const Int own = r + base;
     const auto counted = shape(own);
     Row<T, Int> row = a[r];
+    if (row.count <= 0 && !shape.unit) continue;  // so that nothing is read of x
     Part factor[count];
     EACH(p, count) factor[p] = scaled(load<Part>(x.at(r, p)), splat<Part>(alpha));
     if constexpr (in_steps) {
