@@ -1,3 +1,6 @@
+#include <cpuid.h>
+#include <immintrin.h>
+
 #include <algorithm>
 #include <cfenv>
 
@@ -260,6 +263,30 @@ TEST(BandPackedDivision, squares_of_a_complex_diagonal_do_not_overflow) {
   solve(ComplexFloat{1e30f, 1e30f});
   solve(ComplexDouble{1e200, 1e200});
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // not at their level
+// Else callers' code for older processors takes several times as long.
+TEST(BandPackedRegisters, are_handed_back_with_clean_upper_halves) {
+  const auto in_use = [] {
+    uint32_t parts, high;
+    asm volatile("xgetbv" : "=a"(parts), "=d"(high) : "c"(1));
+    return (parts & 4) != 0;
+  };
+  uint32_t features = 0, other;
+  __get_cpuid_count(13, 1, &features, &other, &other, &other);
+  const bool tells = features & 4 && (_mm256_zeroupper(), !in_use());
+  if (!tells) GTEST_SKIP() << "this processor does not tell";
+  const std::vector<double> a(100, 1);
+  std::vector<double> x(26);
+  for (char uplo : {'U', 'L'})
+    for (char trans : {'N', 'T'})
+      for (int64_t inc : {1, 2})
+        for (int64_t n = 1; n < 14; ++n) {
+          tpsv<double>(uplo, trans, 'N', n, a.data(), x.data(), inc);
+          EXPECT_FALSE(in_use()) << uplo << trans << inc << ' ' << n;
+        }
+}
+#endif
 
 // ---- the order of additions ----
 
