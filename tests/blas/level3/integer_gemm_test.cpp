@@ -284,6 +284,18 @@ TYPED_TEST(IntegerGemm, keeps_its_panels_for_every_kind_of_thread) {
   EXPECT_EQ(qel_core_live_blocks(), before);
 }
 
+TYPED_TEST(IntegerGemm, goes_on_without_memory_for_each_part_of_c) {
+  Problem<TypeParam> x({'N', 'N', 'R', 8, 6, 5, 1, 3, 2, -3}, 60);
+  Records<TypeParam> r(x, 0);
+  const RefuseAllocation all(1, true);
+  for (const auto& [first, columns] : {std::pair{0, 4}, {4, 2}}) {
+    const IntegerMatDesc b = part(r.b, 0, first, x.s.k, columns),
+                         c = part(r.c, 0, first, x.s.m, columns);
+    r.info.driver(&r.op, &r.a, &b, &c, nullptr, &r.info);
+  }
+  expect_product(x, "in parts, refused");
+}
+
 TYPED_TEST(IntegerGemm, blocks_follow_from_the_sizes) {
   struct Case {
     int64_t m, n, k, mb, nb, kb;

@@ -191,13 +191,15 @@ template int64_t integer_driver<true>(const IntegerOpDesc*, Matrix, Matrix, Matr
 template int64_t integer_driver<false>(const IntegerOpDesc*, Matrix, Matrix, Matrix,
                                        const IntegerBufs*, const IntegerKernelInfo*);
 
-// Exact up to the one rounding, which also saturates; even the offset of C is inside it.
+// Exact up to the one rounding, which also saturates; even the offset of C is inside it. A thread's
+// part of C has offsets of its own.
 template <class A, class B>
 void integer_fallback(const IntegerOpDesc* op, Matrix a, Matrix b, Matrix c) {
   const Elements<A> left(a);
   const Elements<B> right(b);
-  const int64_t ao = *static_cast<const A*>(op->ao);
-  const int64_t bo = *static_cast<const std::make_signed_t<B>*>(op->bo);
+  const int64_t ao = *static_cast<const A*>(a->offset);
+  const int64_t bo = *static_cast<const std::make_signed_t<B>*>(b->offset);
+  const auto* const co = static_cast<const int32_t*>(c->offset);
   constexpr int64_t several = 64;
   for (int64_t j = 0; j < c->cols; ++j)
     for (int64_t i = 0; i < c->rows; i += several) {
@@ -209,9 +211,9 @@ void integer_fallback(const IntegerOpDesc* op, Matrix a, Matrix b, Matrix c) {
         int32_t& out = column(*c, j)[i + r];
         double value = op->alpha * double(sums[r]);
         if (op->beta != 0) value = fma(double(op->beta), double(out), value);
-        if (op->offsetc == OffsetKind::fixed) value += op->co[0];
-        if (op->offsetc == OffsetKind::by_column) value += op->co[j];
-        if (op->offsetc == OffsetKind::by_row) value += op->co[i + r];
+        if (op->offsetc == OffsetKind::fixed) value += co[0];
+        if (op->offsetc == OffsetKind::by_column) value += co[j];
+        if (op->offsetc == OffsetKind::by_row) value += co[i + r];
         out = round_i32(value);
       }
     }
