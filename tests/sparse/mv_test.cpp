@@ -176,6 +176,17 @@ TYPED_TEST(SparseProduct, is_that_of_a_range_of_rows) {
     }
 }
 
+TYPED_TEST(SparseProduct, of_transposed_rows_reads_nothing_without_them) {
+  using T = typename TestFixture::T;
+  using Int = typename TestFixture::Int;
+  Array<T> y(3, this->random);
+  const T beta = this->random.template value<T>();
+  const auto want = this->product({}, beta, beta, y, y);
+  this->template kernel<void(QEL_SPARSE_MV_TRANSPOSED(T, Int))>("csr_ng_t_mv_ker")(
+      0, 3, 0, beta, beta, y.data(), nullptr, nullptr, nullptr, nullptr);
+  this->expect_near(want, y, "no rows");
+}
+
 // Heights with kernels of their own and others; last slices of all sizes, whose missing rows hold
 // what must not be used. Padding repeats a column of the row.
 TYPED_TEST(SparseProduct, is_that_of_slices) {

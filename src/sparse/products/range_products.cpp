@@ -74,9 +74,10 @@ template <class T, class Int>
 void multiply_transposed(int64_t rows, int64_t length, const Csr<T, Int>& a, T alpha, T beta,
                          const T* x, T* y, Int base) {
   scale_result(length, beta, y);
+  if (rows < 1) return;
   y = counted_from(base, y);
   const InTurn<T, Int> entries(a);
-  const bool short_rows = rows > 0 && int64_t{a.end[rows - 1]} - a.begin[0] < 10 * rows;
+  const bool short_rows = int64_t{a.end[rows - 1]} - a.begin[0] < 10 * rows;
   if (short_rows)
     add_rows(entries, a.begin, 0, rows, alpha, x, y);
   else
