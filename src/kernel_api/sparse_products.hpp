@@ -13,6 +13,7 @@
 #define QEL_SPARSE_FACTOR(T, Int, a)                                              \
   [[maybe_unused]] Int a##_base, [[maybe_unused]] const T *a, const Int *a##_col, \
       const Int *a##_start, const Int *a##_end
+// Each row of the result fills its room: the next one begins where it ends.
 #define QEL_SPARSE_RESULT(T, Int) Int c_base, [[maybe_unused]] T *c, Int *c_col, const Int *c_start
 
 // ---- sparse results: sizes of the rows, and the rows themselves. Blocks bring their size. ----
