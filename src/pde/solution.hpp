@@ -27,9 +27,11 @@ class Solution {
   bool is_singular() const {
     for (const Axis& a : axes_)
       if (a.low == dirichlet || a.high == dirichlet) return false;
-    const T q = std::abs(p_.q);
+    const T q = std::abs(p_.q), step = p_.step[p_.shape.solved], square = step * step;
     // A commit on a sphere has scaled q with the right-hand side.
-    return p_.shape.sphere ? q < p_.tolerance * p_.scale() * p_.scale() : q <= p_.tolerance;
+    if (p_.shape.sphere) return q < p_.tolerance * square;
+    // Small beside 1 on a fine grid, and beside the differences on a coarse one.
+    return q <= p_.tolerance && q * square <= p_.tolerance;
   }
 
   // The code of what failed, or 0.

@@ -70,6 +70,7 @@ struct Job {
   Sizes n;
   double q;
   bool own_steps = false, reduced = false;
+  double length = 1;  // of a rectangle with a solution of its own
 
   int dims = sides.size() / 2;
   PdeParams params{};
@@ -84,7 +85,8 @@ struct Job {
   void init() {
     params.reduced = reduced;
     if (dims == 2)
-      init_2d<T>(0, 1, 0, 1, n[0], n[1], sides.c_str(), T(q), &params, reals.data(), &status);
+      init_2d<T>(0, T(length), 0, T(length), n[0], n[1], sides.c_str(), T(q), &params, reals.data(),
+                 &status);
     else if (!own_steps)
       init_3d<T>(0, 1, 0, 1, 0, 1, n[0], n[1], n[2], sides.c_str(), T(q), &params, reals.data(),
                  &status);
@@ -333,16 +335,17 @@ TEST(Poisson, SinglePrecisionBearsVeryDifferentSteps) {
   job.each([&](int64_t i, const Point& x) { ASSERT_NEAR(job.f[i], x[0], 1e-3); });
 }
 
-// However fine the grid is, q alone decides whether an answer is right up to a constant only.
-TEST(Poisson, ASmallQOnAFineGridIsNoZero) {
+// q decides whether an answer is right up to a constant only: on a fine grid q alone, on a coarse
+// one beside the differences.
+TEST(Poisson, ASmallQIsNoZero) {
   for (const char* const sides : {"NNNN", "PPPP"})
-    for (const double q : {1e-5, -1e-5, 1e-10}) {
+    for (const auto& [q, length] : {std::pair{1e-5, 1.}, {-1e-5, 1.}, {1e-10, 1.}, {1e-12, 1e7}}) {
       SCOPED_TRACE(testing::Message() << sides << " q " << q);
-      Job<double> job{sides, {400, 400}, q};
+      Job<double> job{.sides = sides, .n = {400, 400}, .q = q, .length = length};
       job.init();
       job.params.warnings = 0;
       job.fill();
-      job.f.fill([=](auto) { return q; });
+      job.f.fill([&](auto) { return job.q; });
       for (int s = 0; s < 4; ++s) job.given[s].fill([](auto) { return 0; });
       EXPECT_EQ(job.commit(), q < 0);
       job.params.state = 0;
