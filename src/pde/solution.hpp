@@ -99,21 +99,24 @@ class Solution {
     T* f;
     int64_t size[3], z;
     Team team;
+    bool by_rows = false;
 
     // op as for for_lines, with the number of a line in the whole grid.
     template <class Op>
     void for_lines(int axis, const Op& op) const {
       const int64_t before = z * size[axis == 0];
-      pde::for_lines(f, size, axis, team,
+      pde::for_lines(f, size, axis, by_rows, team,
                      [&](V* lines, int64_t first, void* work) { op(lines, before + first, work); });
     }
   };
   // Planes of x and y stay in the cache while all that can be done in them is done.
   void run_steps() {
     const int steps = 2 * p_.shape.dims - 1;
+    // Steps of their own let the ends of a row differ much. Even rows end between two pairs.
+    const bool by_rows = p_.shape.own_steps && size_[0] % 2;
     for (int i = 0; i < steps;) {
       if (p_.shape.dims == 2 || axis_of(i) == 2) {
-        do_step(i++, {f_, {size_[0], size_[1], size_[2]}, 0, team_});
+        do_step(i++, {f_, {size_[0], size_[1], size_[2]}, 0, team_, by_rows});
         continue;
       }
       const int first = i;

@@ -107,16 +107,21 @@ void move_rows(T* f, int64_t step, int64_t count, int64_t n, Group<T>* block) {
 }
 
 // op(lines, first, work) for all lines of an axis, a Group at a time: `first` is the number of its
-// first line, counted over the other axes. Idle lines are 0, as transforms join neighbours. size[0]
-// runs fastest. `work` is what is left of a thread's memory behind the lines.
+// first line, counted over the other axes. size[0] runs fastest. Transforms join lines in pairs,
+// which get last digits of each other: idle lines are 0, and `by_rows` keeps the end of a row apart
+// from the next row. `work` is what is left of a thread's memory behind the lines.
 template <class T, class Op>
-void for_lines(T* f, const int64_t (&size)[3], int axis, const Team& team, const Op& op) {
+void for_lines(T* f, const int64_t (&size)[3], int axis, bool by_rows, const Team& team,
+               const Op& op) {
   constexpr int64_t lines = Group<T>::lines;
   const int64_t n = size[axis],
                 inner = axis == 0   ? 1
                         : axis == 1 ? size[0]
                                     : size[0] * size[1],
-                all = size[0] * size[1] * size[2] / n, row = axis == 0 ? all : inner,
+                all = size[0] * size[1] * size[2] / n,
+                row = axis == 0 ? all
+                      : by_rows ? size[0]
+                                : inner,
                 groups = (row - 1) / lines + 1;
   team.share(all / row * groups, [&](int64_t i, char* memory) {
     const int64_t at = i % groups * lines, count = std::min(lines, row - at),
@@ -126,7 +131,7 @@ void for_lines(T* f, const int64_t (&size)[3], int axis, const Team& team, const
       if (axis == 0)
         move_rows<in>(f + first * n, n, count, n, block);
       else
-        move_columns<in>(f + i / groups * row * n + at, inner, count, n, block);
+        move_columns<in>(f + first / inner * inner * n + first % inner, inner, count, n, block);
     };
     move(std::true_type{});
     op(block, first, memory + n * sizeof(Group<T>));

@@ -322,17 +322,31 @@ TEST(Poisson, SinglePrecisionKeepsItsDigits) {
     EXPECT_LT(error<float>(sides, {1024, 1024}, 1), 1e-4) << sides;
 }
 
-// Lines of known values travel beside the others, and must leave nothing in them.
+// Lines travel beside others, and must leave nothing in them.
 TEST(Poisson, SinglePrecisionBearsVeryDifferentSteps) {
-  Job<float> job{"DDDD", {8567, 4}, 0};
-  job.init();
-  job.fill();
-  job.f.fill([](auto) { return 0; });
-  for (int s = 0; s < 4; ++s)
-    job.each([&](int64_t i, const Point& x) { job.given[s][i] = x[0]; }, s);
-  EXPECT_EQ(job.commit(), 0);
-  EXPECT_EQ(job.solve(), 0);
-  job.each([&](int64_t i, const Point& x) { ASSERT_NEAR(job.f[i], x[0], 1e-3); });
+  const auto check = [](Job<float>& job, double tolerance) {
+    const auto u = [](const Point& x) { return x[0] + x[2]; };
+    job.fill();
+    job.f.fill([](auto) { return 0; });
+    for (int s = 0; s < 2 * job.dims; ++s)
+      job.each([&](int64_t i, const Point& x) { job.given[s][i] = u(x); }, s);
+    EXPECT_EQ(job.commit(), 0);
+    EXPECT_EQ(job.solve(), 0);
+    job.each([&](int64_t i, const Point& x) { ASSERT_NEAR(job.f[i], u(x), tolerance); });
+  };
+  Job<float> flat{"DDDD", {8567, 4}, 0};
+  flat.init();
+  check(flat, 1e-3);
+
+  for (const int64_t n : {16, 17}) {  // each step half the one before, but for the last
+    Job<float> wall{"DDDDDD", {n, 8, 8}, 0, true, true};
+    wall.init();
+    for (int64_t k = 0; k < n - 1; ++k) {
+      wall.x_steps[k] = wall.x_steps[n - 1] = std::ldexp(1, -k - 1);
+      wall.nodes[0][k] = 1 - wall.x_steps[k];
+    }
+    check(wall, 1e-5);
+  }
 }
 
 // q decides whether an answer is right up to a constant only: on a fine grid q alone, on a coarse
