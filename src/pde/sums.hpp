@@ -3,7 +3,7 @@
 // The sine and cosine transforms of the first kind: even results are waves, odd ones sums of waves.
 // As sums gather errors, there are three ways to them:
 //   halve  the odd results are waves of half the length, the even ones the same transform of it
-//   split  an odd length of one line: even and odd results are waves of that length
+//   split  an odd length: even and odd results are waves of that length
 //   add    from the first odd result on, or in one line from knots: odd results found before
 
 #include "pde/waves.hpp"
@@ -26,10 +26,10 @@ class Sums {
       if (const auto status = halves_[i].make(n /= 2, memory)) return status;
     if (apart_)
       if (const auto status = knots_.make(n_ / 2 / apart_, memory)) return status;
-    return splits_ ? make_line(n_, memory, &both_) : harmonics_.make(n_, memory);
+    return splits_ && one_line ? make_line(n_, memory, &both_) : harmonics_.make(n_, memory);
   }
   size_t work_bytes() const {
-    size_t own = splits_ ? both_bytes() + both_.work_bytes : harmonics_.work_bytes();
+    size_t own = splits_ ? split_bytes() : harmonics_.work_bytes();
     if (apart_) own = knots_bytes() + std::max(own, knots_bytes() + knots_.work_bytes());
     return halvings_ ? rest_bytes() + std::max(own, halves_->work_bytes()) : own;
   }
@@ -49,14 +49,16 @@ class Sums {
   // Returns what is left of the length. Sums err by the root of their number, but short lines would
   // lose more time than digits.
   int64_t choose_ways(int64_t n) {
+    // Groups take up to 1.7 times as long without sums: only long lines of floats need that.
+    const bool without_sums = one_line || (sizeof(T) == 4 && n > 500);
     while (n > (halvings_ ? 100 : 200)) {
       // Where halving could go on, it takes more time than knots in short lines of floats only.
       if (one_line && (n % 4 == 2 || (n % 4 == 0 && sizeof(T) == 4 && n < 5000)))
         apart_ = distance_of_knots(n / 2);
-      if (apart_ || n % (one_line ? 2 : 4)) break;
+      if (apart_ || n % (without_sums ? 2 : 4)) break;
       n /= 2, ++halvings_;
     }
-    splits_ = one_line && n % 2 && n > 100;
+    splits_ = without_sums && n % 2 && n > 100;
     return n;
   }
 
@@ -87,34 +89,55 @@ class Sums {
   }
   template <class In, class Out>
   void transform_rest(void* work, const In& in, const Out& out) const {
+    if (splits_) return split(work, in, out);
     const V* knots = nullptr;
-    if constexpr (one_line) {
-      if (splits_) return split(work, in, out);
+    if constexpr (one_line)
       if (apart_) knots = find_knots(work, in), work = static_cast<char*>(work) + knots_bytes();
-    }
     sine_ ? sine1(knots, work, in, out) : cosine1(knots, work, in, out);
   }
   size_t rest_bytes() const { return whole_lines((halves_->n() + 1) * sizeof(V)); }
 
   // With odd n, even and odd results are waves of length n each, of the values and their mirror
-  // image added or subtracted. One complex line has both, and no sums run.
+  // image added or subtracted. No sums run.
   template <class In, class Out>
   void split(void* work, const In& in, const Out& out) const {
-    C* const z = static_cast<C*>(work);
     const int64_t n = n_;
     const bool sine = sine_;
-    const V first = sine ? 0 : in(0), last = sine ? 0 : in(n), mirror = sine ? -1 : 1;
-    z[0] = {first + last, first - last};
-    for (int64_t k = 1; 2 * k < n; ++k) {
-      const V a = in(k), b = mirror * in(n - k), p = a + b, q = k % 2 ? b - a : a - b;
-      z[k] = {p, q}, z[n - k] = {mirror * p, mirror * q};
+    const T mirror = sine ? -1 : 1;
+    const V first = sine ? V{} : in(0), last = sine ? V{} : in(n);
+    const auto fold = [&](const auto& put) {
+      put(0, first + last, first - last);
+      for (int64_t k = 1; 2 * k < n; ++k) {
+        const V a = in(k), b = mirror * in(n - k), p = a + b, q = k % 2 ? b - a : a - b;
+        put(k, p, q), put(n - k, mirror * p, mirror * q);
+      }
+    };
+    if constexpr (one_line) {  // a complex line has both
+      C* const z = static_cast<C*>(work);
+      fold([=](int64_t k, V p, V q) { z[k] = {p, q}; });
+      both_.row(dft::Dir::forward, z, z, 1, static_cast<char*>(work) + both_bytes());
+      if (!sine) out(0, z[0].re), out(n, z[0].im);
+      for (int64_t m = 1; 2 * m < n; ++m) {
+        out(2 * m, sine ? -z[m].im : z[m].re);
+        out(n - 2 * m, sine ? -z[m].re : z[m].im);
+      }
+    } else {
+      V *const odd = static_cast<V*>(work), *const even = odd + n;
+      fold([=](int64_t k, const V& p, const V& q) { even[k] = p, odd[k] = q; });
+      const auto give = [&](V* x, const auto& to) {  // what lies behind x is done with
+        harmonics_.analyse(x);
+        if (!sine) to(0, x[0]);
+        for (int64_t m = 1; 2 * m < n; ++m) {
+          const Wave<V> w = harmonics_.wave(x, m);
+          to(2 * m, sine ? w.sine : w.cosine);
+        }
+      };
+      give(even, out);
+      give(odd, [&](int64_t k, const V& v) { out(n - k, mirror * v); });
     }
-    both_.row(dft::Dir::forward, z, z, 1, static_cast<char*>(work) + both_bytes());
-    if (!sine) out(0, z[0].re), out(n, z[0].im);
-    for (int64_t m = 1; 2 * m < n; ++m) {
-      out(2 * m, sine ? -z[m].im : z[m].re);
-      out(n - 2 * m, sine ? -z[m].re : z[m].im);
-    }
+  }
+  size_t split_bytes() const {
+    return one_line ? both_bytes() + both_.work_bytes : n_ * sizeof(V) + harmonics_.work_bytes();
   }
   size_t both_bytes() const { return whole_lines(n_ * sizeof(C)); }
 

@@ -321,6 +321,29 @@ TEST(Poisson, SinglePrecisionKeepsItsDigits) {
   for (const char* const sides : {"NNNN", "PPNN", "NNPP"})
     EXPECT_LT(error<float>(sides, {1024, 1024}, 1), 1e-4) << sides;
 }
+// In long lines, sums of waves would lose most of them.
+TEST(Poisson, SinglePrecisionKeepsItsDigitsWhateverTheLength) {
+  for (const char* const sides : {"NNNN", "DDDD"})
+    for (const int64_t n : {4095, 4098}) {
+      const auto u = [=](int64_t i) { return std::sin(double(i * i)); };  // in each row
+      Job<float> job{sides, {n, 4}, 4. * n * n};
+      job.init();
+      job.fill();
+      job.f.fill([=](int64_t at) {
+        const int64_t i = at % (n + 1);
+        return (6 * u(i) - u(i ? i - 1 : 1) - u(i < n ? i + 1 : n - 1)) * n * n;
+      });
+      for (int s = 0; s < 4; ++s)
+        job.each(
+            [&](int64_t k, const Point& x) {
+              job.given[s][k] = sides[s] == 'D' ? u(std::lround(x[0] * n)) : 0;
+            },
+            s);
+      EXPECT_EQ(job.commit(), 0);
+      EXPECT_EQ(job.solve(), 0);
+      for (int64_t i = 0; i <= n; ++i) ASSERT_NEAR(job.f[i], u(i), 1e-5) << sides << n << ' ' << i;
+    }
+}
 
 // Lines travel beside others, and must leave nothing in them.
 TEST(Poisson, SinglePrecisionBearsVeryDifferentSteps) {
