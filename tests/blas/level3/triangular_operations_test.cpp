@@ -82,6 +82,7 @@ void run_in_blocks(Side side, Uplo uplo, Op op, Diag diag, int64_t m, int64_t n,
   bufs.mb = tile_rows<T> * (1 + m % 4);
   bufs.nb = tile_columns<T> * (1 + n % 5);
   bufs.kb = side == Side::left ? tile_rows<T> * (1 + n % 3) : tile_columns<T> * (1 + m % 6);
+  if (operation == Operation::trsm) bufs.kb = 1 + m * n % 60, bufs.nb = 1 + (m + n) % 20;  // any
   call.info.driver(&call.op, &call.a, &call.b, &call.c, &bufs, &call.info);
 }
 

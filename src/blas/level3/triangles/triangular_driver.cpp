@@ -196,7 +196,13 @@ int32_t triangular_driver(GemmOpDesc<T>* op, const GemmMatDesc* a, const GemmMat
     return 0;
   }
   const Side side = op->side ? Side::right : Side::left;
-  const Panels panels(given ? *given : plan_buffers<T, solve>(side, *a, *b));
+  gemm_bufs plan = given ? *given : plan_buffers<T, solve>(side, *a, *b);
+  if (solve) {  // the blocks of a given record may end within a tile
+    plan.kb -= plan.kb % (side == Side::left ? tile_rows<T> : tile_columns<T>);
+    plan.nb -= plan.nb % tile_columns<T>;
+    if (!plan.kb || !plan.nb) plan = plan_buffers<T, solve>(side, *a, *b);
+  }
+  const Panels panels(plan);
   if (!core::usable(panels.bufs.raw, info->name)) return info->fallback(op, a, b, nullptr);
   if (!is_one(op->alpha)) {
     info->scale(b, &op->alpha);
