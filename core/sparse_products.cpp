@@ -34,24 +34,36 @@ struct Sum {
   const MatrixRecord<Int>&a, &b, &c;
   const Entries<T, Int> x, y;
   T alpha;
+  // Whether counts mark the columns of a row, each in its place. Where these outnumber the entries,
+  // rows that ascend are merged, and only others need a second count.
+  bool marks = int64_t{c.cols} <= stored(a) + stored(b);
   std::atomic<bool> sorted = true;  // all rows ascend
   using Own = Scratch<T, Int>;
 
-  bool memory(Own& own) const { return own.make(c.cols, c.cols); }
+  bool memory(Own& own) const { return !marks || own.make(c.cols, c.cols); }
   void count(Own& own, Int first, Int last, Int* size) {
     const auto ascends = [](const Row<T, Int>& row) {
       const Int* const end = row.column + row.count;
       return row.count < 2 || std::adjacent_find(row.column, end, std::greater_equal<>()) == end;
     };
+    bool all = true;
     for (Int i = first; i < last; ++i) {
       const Row<T, Int> left = x[i], right = y[i];
-      if (!ascends(left) || !ascends(right)) sorted = false;
-      for (int64_t k = 0; k < left.count; ++k) own.place.data[left.column[k] - a.index_base] = i;
-      int64_t count = left.count;
-      for (int64_t k = 0; k < right.count; ++k)
-        count += own.place.data[right.column[k] - b.index_base] != i;
-      size[i + 1] = count;
+      const bool ascend = ascends(left) && ascends(right);
+      if (marks)
+        size[i + 1] = count_marked(left, right, own.place.data, i);
+      else if (ascend)
+        merge(left, right, Int(a.index_base - b.index_base), [&](auto...) { ++size[i + 1]; });
+      all &= ascend;
     }
+    if (!all) sorted = false;
+  }
+  Int count_marked(const Row<T, Int>& left, const Row<T, Int>& right, Int* place, Int mark) const {
+    for (int64_t k = 0; k < left.count; ++k) place[left.column[k] - a.index_base] = mark;
+    int64_t count = left.count;
+    for (int64_t k = 0; k < right.count; ++k)
+      count += place[right.column[k] - b.index_base] != mark;
+    return count;
   }
   void fill(Own& own, Int first, Int last, const Result<T, Int>& to, bool) const {
     const int64_t area = int64_t{c.block_size} * c.block_size;
@@ -87,7 +99,15 @@ SparseStatus add(SparseOp op, const SparseMatrixHandle<Int>* a, T alpha,
   c.col_major_blocks = l.col_major_blocks && r.col_major_blocks;
   const int64_t area = int64_t{l.block_size} * l.block_size;
   Sum<T, Int> sum{l, r, c, left.rows().rows(0, area), right.rows().rows(0, area), alpha};
-  QEL_TRY((build<T, Int>(SparseProductStage::whole, true, c, stored(l) + stored(r), sum)));
+  const auto go_on = [&](Stage stage) {
+    return build<T, Int>(stage, true, c, stored(l) + stored(r), sum);
+  };
+  QEL_TRY(go_on(Stage::count));
+  if (!sum.sorted && !sum.marks) {
+    sum.marks = true;
+    QEL_TRY(go_on(Stage::count));
+  }
+  QEL_TRY(go_on(Stage::finish));
   std::unique_ptr<MatrixRecord<Int>> made(new (std::nothrow) MatrixRecord<Int>(std::move(c)));
   if (made) made->row_end = Array<Int>(made->row_begin.data + 1);
   SparseMatrixHandle<Int>* handle;

@@ -252,6 +252,25 @@ TEST(SparseDrivers, find_rows_empty_that_end_before_they_begin) {
   qel_sparse_destroy_i4_avx2(a);
 }
 
+// Rows that ascend need no memory for columns. Others are counted anew.
+TEST(SparseDrivers, add_matrices_with_more_columns_than_entries) {
+  const int64_t start[] = {0, 2}, most = int64_t{1} << 50;
+  const double values[] = {1, 2};
+  for (const auto& [width, column] :
+       {std::pair{most, std::array{int64_t{3}, most - 1}}, {9, {8, 3}}}) {
+    SparseMatrixHandle<int64_t>*a, *sum;
+    qel_sparse_d_create_csr_i8_avx2(&a, 0, 1, width, start, start + 1, column.data(), values);
+    ASSERT_EQ(qel_sparse_d_add_i8(SparseOp::none, a, 2, a, &sum), success);
+    ASSERT_EQ(sum->matrix->nnz, 2);
+    for (const int i : {0, 1}) {
+      EXPECT_EQ(sum->matrix->col_index.data[i], column[i]);
+      EXPECT_EQ(static_cast<const double*>(sum->matrix->values.data)[i], 3 * values[i]);
+    }
+    qel_sparse_destroy_i8_avx2(sum);
+    qel_sparse_destroy_i8_avx2(a);
+  }
+}
+
 TEST(SparseDrivers, refuse_what_they_do_not_serve) {
   const int32_t ptr[] = {0, 1, 2}, column[] = {0, 1};
   const double values[] = {1, 2}, x[] = {1, 1};
