@@ -282,6 +282,17 @@ TYPED_TEST(Lines, RaiseNoExceptionForWhatLiesInTheirMemory) {
   }
 }
 
+// Result 0 of equal numbers is their sum. With a long prime length, one chain would lose two
+// digits.
+TYPED_TEST(Lines, AddUpManyNumbers) {
+  using R = Real<TypeParam>;
+  const int64_t n = 5099;
+  Transform<TypeParam, forward> t(n);
+  std::vector<TypeParam> x(n, {R(.1), 0});
+  t.row(x.data(), x.data());
+  EXPECT_NEAR(x[0].re / (R(.1) * double(n)), 1, 12 * std::numeric_limits<R>::epsilon());
+}
+
 TYPED_TEST(Lines, AreNotMadeWithoutMemoryOrLength) {
   const auto made = [](int64_t n, auto line) {
     Memory memory;

@@ -61,7 +61,7 @@ class PaddedLine {
     product_.run(&in->re, places_, y, z + size() / together);
     if (products == 2) product_.run(&in->im, places_, z, z + size() / together);
     const Some by = splat_parts<Some>(scale), start = multiply_parts(by, splat<Some>(in[0]));
-    const T all = sum(in);
+    const T all = sum(in, n_);
     R* const results = &out->re;
     for_vectors([=](int64_t i, const Opposites* places) {
       const auto [c, s] = joined(y[i], z[i]);
@@ -77,7 +77,7 @@ class PaddedLine {
     Reals* const y = after_copy(work);
     product_.run(in, places_, y, y + size() / together);
     const Half by = splat<Half>(scale), start = splat<Half>(scale * in[0]);
-    const R all = scale * sum(in);
+    const R all = scale * sum(in, n_);
     for_vectors([=, kept = kept_, signs = signs_](int64_t i, const Opposites*) {
       const Half sines = by * half_of<1>(y[i]) * load<Half>(signs + i * L);
       scatter(join<C>(fma(by, half_of<0>(y[i]), start), sines),
@@ -98,7 +98,7 @@ class PaddedLine {
       const Half first = cosines + sines, second = cosines - sines;
       EACH(l, L) out[places[l].first] = first[l], out[places[l].second] = second[l];
     });
-    out[0] = scale * sum(copy);
+    out[0] = scale * sum(copy, n_);
   }
 
  private:
@@ -107,14 +107,15 @@ class PaddedLine {
   Reals* after_copy(void* work) const {
     return reinterpret_cast<Reals*>(static_cast<char*>(work) + copy_bytes());
   }
-  T sum(const T* x) const {
+  static T sum(const T* x, int64_t n) {
+    if (n > 256) return sum(x, n / 2) + sum(x + n / 2, n - n / 2);  // longer chains round more
     using W = Vec<T>;
     constexpr int chains = 4;
     W sums[chains] = {};
     int64_t i = 0;
-    for (; i + chains * W::lanes <= n_; i += chains * W::lanes)
+    for (; i + chains * W::lanes <= n; i += chains * W::lanes)
       EACH(u, chains) sums[u] += load<W>(x + i + u * W::lanes);
-    for (; i < n_; i += W::lanes) sums[i / W::lanes % 2] += load_count<W>(x + i, n_ - i);
+    for (; i < n; i += W::lanes) sums[i / W::lanes % 2] += load_count<W>(x + i, n - i);
     const W last = (sums[0] + sums[1]) + (sums[2] + sums[3]);
     T all = last[0];
     for (int l = 1; l < W::lanes; ++l) all += last[l];
