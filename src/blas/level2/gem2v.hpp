@@ -70,7 +70,7 @@ void gem2v(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x1, 
            const T* x2, int64_t incx2, T beta, T* y1, int64_t incy1, T* y2, int64_t incy2) {
   if (m <= 0 || n <= 0 || (is_zero(alpha) && is_one(beta))) return;
   const bool unit = incx1 == 1 && incx2 == 1 && incy1 == 1 && incy2 == 1;
-  const bool one_pass = Complex<T> ? std::same_as<T, ComplexFloat> && n < 200 : unit;
+  const bool one_pass = Complex<T> ? std::same_as<T, ComplexFloat> && n < 200 && incy1 != 0 : unit;
   apply_beta(m, beta, y1, incy1, !one_pass);
   apply_beta(n, beta, y2, incy2, !one_pass);
   if (is_zero(alpha)) return;

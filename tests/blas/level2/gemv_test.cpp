@@ -153,6 +153,16 @@ TYPED_TEST(Gem2v, forms_both_products) {
       }
 }
 
+TYPED_TEST(Gem2v, adds_up_in_a_single_element) {
+  using T = TypeParam;
+  const int64_t m = 8, n = 3;
+  const std::vector<T> ones(m * n, T{1});
+  T y1{}, y2[n] = {};
+  gem2v<T>(m, n, T{1}, ones.data(), m, ones.data(), 1, ones.data(), 1, T{1}, &y1, 0, y2, 1);
+  EXPECT_TRUE(y1 == T{m * n});
+  for (const T y : y2) EXPECT_TRUE(y == T{m});
+}
+
 template <class T>
 void expect_no_exception(int64_t m) {
   const int64_t n = 5;
