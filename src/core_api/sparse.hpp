@@ -1,10 +1,11 @@
 #pragma once
 
-// Products, solves and smoothers for sparse matrices behind handles, shared among the threads, and
-// what is prepared for them. These are functions of libqel_core, while handles are made by
-// libqel_avx2 (kernel_api/sparse_handles.hpp): programs link both. None takes a matrix in
-// coordinates (status 6): convert it first. The first solve or smoother looks for the diagonal of
-// the matrix, and the handle keeps the places for all others.
+// Products, solves and smoothers for sparse matrices behind handles, and what is prepared for them.
+// Threads share the products, while solves and the sweeps of smoothers stay on one. These are
+// functions of libqel_core, while handles are made by libqel_avx2 (kernel_api/sparse_handles.hpp):
+// programs link both. None takes a matrix in coordinates (status 6): convert it first. The first
+// solve or smoother looks for the diagonal of the matrix, and the handle keeps the places for all
+// others.
 
 #include "core_api/function.hpp"
 #include "kernel_api/sparse.hpp"
