@@ -14,6 +14,11 @@
 // with set_forward_strides and those of the values with set_backward_strides, for both directions.
 // With the first steps a commit in place answers 3, and out of place the rows of values lie n
 // apart, which is more than a dense array has.
+//
+// In place, complex transforms and packed reals have the steps of the input on both sides, or those
+// set for forward. Other reals have offsets, further steps and distances twice as large as their
+// values, if both lie side by side. Steps may be negative: arrays are given by the place of element
+// 0.
 
 #include "kernel_api/function.hpp"
 
@@ -97,7 +102,7 @@ struct DftBackend {
 };
 
 // Memory of the caller for descriptors and plans; transforms take their work memory from the core.
-// Nothing in it is released, so it goes as a whole.
+// Nothing in it is released, so it goes as a whole, and another commit takes as much again.
 struct DftBumpState {
   uint64_t cursor;  // the next free byte; a number of bytes while measuring
   uint64_t place;   // 0: nothing is to lie there

@@ -30,7 +30,9 @@
   In *in, Out *out, const int64_t *in_step, const int64_t *in_distance, const int64_t *out_step, \
       const int64_t *out_distance, const int64_t *count, DftNode::Kernel kernel,                 \
       const DftNode *node, int32_t *status, void *work
-// Columns of a plane; `first` leads to the second dimension.
+// Columns of a plane; `first` leads to the second dimension. Apart, they are read with the input or
+// forward strides of the descriptor and written with the output or backward ones, in both
+// directions.
 #define QEL_DFT_COLUMNS(T)                                                   \
   T *data, const int64_t *step1, const int64_t *step2, const int64_t *count, \
       DftNode::Kernel kernel, const DftNode *first, int32_t *status, void *work

@@ -36,6 +36,7 @@ QEL_FOR_SDCZ(GEQRF)
 // Singular values and vectors of a square matrix. jobu and jobvt: 'Y' starts from the identity with
 // ncu columns of U or nrvt rows of VT, 'N' wants none, any other letter multiplies what is there.
 // work, rwork and lwork are not read: there is no size to ask for, and such a call computes, too.
+// info is -4 for a matrix that is not square, and n if there is no result, as with a NaN.
 #define GESVD(p, T, ...)                                                                   \
   QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##p##gesvd_square_small, const char* jobu,  \
                       const char* jobvt, const int64_t* m, const int64_t* n, T* a,         \

@@ -8,6 +8,8 @@
 
 // C := alpha * (op(A) + ao) * (op(B) + bo) + beta * C + co; offsetc says what co holds: 'F' one
 // value, 'R' one for each column, 'C' one for each row. None of the offsets may be null.
+// Sums of two 8-bit products are clamped to 16 bits, but not by GEMM on processors with dot-product
+// instructions.
 #define INTEGER_GEMM(name, A, B)                                                                   \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_xgemm_##name, const char* transa, const char* transb,    \
                       const char* offsetc, const int64_t* m, const int64_t* n, const int64_t* k,   \
@@ -28,7 +30,8 @@ INTEGER_GEMM(s8u8s32, int8_t, uint8_t)
 #undef INTEGER_GEMM
 
 // y := alpha * A * x + beta * y. Row i of A begins lda bytes behind the one before. A is of signed
-// bytes and x of unsigned ones, or the other way round. Unnamed arguments are not read.
+// bytes and x of unsigned ones, or the other way round. With a negative incy, too, y names element
+// 0. Unnamed arguments are not read.
 QEL_KERNEL_FUNCTION(void, qel_blas_avx2_xgemv_s8u8s32, const void*, const void*, const int64_t* m,
                     const int64_t* n, const float* alpha, const void* a, const int64_t* lda,
                     const void*, const void* x, const void*, const void*, const float* beta,

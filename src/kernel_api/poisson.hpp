@@ -6,11 +6,12 @@
 // otherwise u is wrong, and the status 0.
 //
 // An axis with n intervals has n + 1 nodes; n is at least 2, and 4 if the axis is periodic. f holds
-// the right-hand side at all nodes, x the fastest, and u after the solve. `sides` has a letter for
-// each side, in the order ax, bx, ay, by, az, bz: D where u is known, N where its slope is, P at
-// both ends of a circle. The arrays bd_ax to bd_bz have what is known there, at all nodes of the
-// side in the order of f; slopes point outward. For periodic sides they may be null. Commit and
-// solve get the same arrays. `reals` has to have 3 * (nx + ny + nz) + 14 elements.
+// the right-hand side at all nodes, x the fastest, and u after the solve. The two ends of a
+// periodic axis are one node: f has to be the same there. `sides` has a letter for each side, in
+// the order ax, bx, ay, by, az, bz: D where u is known, N where its slope is, P at both ends of a
+// circle. The arrays bd_ax to bd_bz have what is known there, at all nodes of the side in the order
+// of f; slopes point outward. For periodic sides they may be null. Commit and solve get the same
+// arrays. `reals` has to have 3 * (nx + ny + nz) + 14 elements.
 //
 // On a sphere f has np + 1 longitudes, from ap to bp, the fastest, and nt + 1 angles from the north
 // pole, from at to bt, in radians. The routines with sph_np solve a part of each circle, with u = 0
@@ -34,7 +35,8 @@ struct PdeParams {
   int64_t state;
   int64_t errors, warnings;  // 0 silent, positive: to the screen, negative: to the log file
   int64_t unused0;
-  int64_t reduced;   // own x steps: nodes with Dirichlet values are not in f
+  int64_t reduced;   // own x steps: f leaves out known nodes and the second end of a periodic axis,
+                     // and has two or more along each
   int64_t kind;      // whole circles on a sphere: 0 from pole to pole, 1 a band; else 0
   int64_t sides[6];  // of x, y, z: 0 Dirichlet, 1 Neumann, 2 periodic
   int64_t n[3];      // intervals

@@ -30,8 +30,9 @@ enum class MatrixLayout : uint32_t { row_major = 101, column_major };
 
 // What an operation takes of the stored entries. General matrices count as they are. Of others it
 // is the diagonal or the triangle that `fill` names, which stands for both triangles if the matrix
-// is symmetric or Hermitian; the unit diagonal is one of ones, whatever is stored there. All kinds
-// but the general one need a `diag`, and a `fill` unless they are diagonal.
+// is symmetric or Hermitian; the unit diagonal is one of ones, whatever is stored there. In kinds
+// of blocks, and in symmetric or Hermitian ones with `full`, it is one of identity blocks. All
+// kinds but the general one need a `diag`, and a `fill` unless they are diagonal.
 struct SparseMatrixDescriptor {
   SparseMatrixKind matrix_kind;
   SparseFill fill{};

@@ -17,12 +17,14 @@
 
 // ---- one routine for each type of values ----
 
-// Coordinates have to be converted before anything computes with them.
+// Coordinates have to be converted before anything computes with them. Without rows, columns or
+// entries all arrays have to be null (else status 3).
 #define QEL_SPARSE_CREATE_COO(T, Int)                                                              \
   QEL_SPARSE_HANDLE(Int) * out, uint32_t base, Int rows, Int columns, Int entries, const Int *row, \
       const Int *column, const T *values
 // Line l, for CSC a column, has the entries from begin[l] to end[l]. Without values the matrix is a
-// pattern, without indices it has no entries.
+// pattern, without indices it has no entries. Without lines all arrays have to be null, and with
+// lines of no length the last two (else status 3).
 #define QEL_SPARSE_CREATE(T, Int)                                                       \
   QEL_SPARSE_HANDLE(Int) * out, uint32_t base, Int rows, Int columns, const Int *begin, \
       const Int *end, const Int *index, const T *values
@@ -62,7 +64,8 @@ QEL_SPARSE_SDCZ(VALUES)
 // ---- one routine for all types ----
 
 // A use of the matrix that `optimize` prepares for, and how often it is expected. For ten products
-// with a vector or more the matrix is also stored in the form that is fastest for them.
+// with a vector or more the matrix is also stored in the form that is fastest for them. Status 6
+// means that there is nothing to prepare, as for CSC.
 #define QEL_SPARSE_HINT(Int)                                                                 \
   QEL_SPARSE_HANDLE(Int)                                                                     \
   a, qel::sparse::SparseOp operation, const qel::sparse::SparseMatrixDescriptor *descriptor, \
@@ -79,6 +82,7 @@ QEL_SPARSE_SDCZ(VALUES)
                      QEL_SPARSE_HANDLE(Int) * out)                                                \
   QEL_SPARSE_ROUTINE(convert_csr_##w, QEL_SPARSE_HANDLE(Int) a, qel::sparse::SparseOp operation,  \
                      QEL_SPARSE_HANDLE(Int) * out)                                                \
+  /* Rows and columns have to be multiples of `block` (else status 3). */                         \
   QEL_SPARSE_ROUTINE(convert_bsr_##w, QEL_SPARSE_HANDLE(Int) a, Int block,                        \
                      qel::sparse::MatrixLayout layout, qel::sparse::SparseOp operation,           \
                      QEL_SPARSE_HANDLE(Int) * out)                                                \

@@ -3,8 +3,9 @@
 // Products of sparse handles, at the end, and before them the argument lists of the kernels behind
 // these and behind sums. Scalars and single integers go by value. A kernel takes the rows from
 // `first` to `last`, which count from 0; arrays with a base are passed as they are, the others so
-// that every stored index is right as it stands. Work memory belongs to the thread: `marker` is
-// negative for all columns before a call and -1 after; `passed` is 0 for all rows of the last
+// that every stored index is right as it stands. Work memory belongs to the thread: `marker` has a
+// place for every index that may be stored, -1 before a call and after it, but counts leave other
+// values, which only counts of later rows may find there; `passed` is 0 for all rows of the last
 // factor, or as a call on earlier rows left it.
 
 #include "kernel_api/function.hpp"
@@ -13,7 +14,8 @@
 #define QEL_SPARSE_FACTOR(T, Int, a)                                              \
   [[maybe_unused]] Int a##_base, [[maybe_unused]] const T *a, const Int *a##_col, \
       const Int *a##_start, const Int *a##_end
-// Each row of the result fills its room: the next one begins where it ends.
+// Each row of the result fills its room, as the kernels count it: the next one begins where it
+// ends, so that c_start has an entry behind the last row, too.
 #define QEL_SPARSE_RESULT(T, Int) Int c_base, [[maybe_unused]] T *c, Int *c_col, const Int *c_start
 
 // ---- sparse results: sizes of the rows, and the rows themselves. Blocks bring their size. ----
@@ -116,7 +118,8 @@ enum class SparseProductStage : uint32_t {
       qel::sparse::SparseMatrixHandle<Int>*b,                              \
       const qel::sparse::SparseMatrixDescriptor *descriptor,               \
       qel::sparse::SparseMatrixHandle<Int>**c, qel::sparse::SparseProductStage stage
-// C := op(A) * B, a dense matrix.
+// C := op(A) * B, a dense matrix. Blocks by rows have to count from 0 and blocks by columns from 1
+// (else status 6).
 #define QEL_SPARSE_SPMMD(T, Int)                                           \
   qel::sparse::SparseOp operation, qel::sparse::SparseMatrixHandle<Int>*a, \
       qel::sparse::SparseMatrixHandle<Int>*b, qel::sparse::MatrixLayout layout, T *c, Int ldc

@@ -14,18 +14,22 @@
 //   n u _        diagonal: stored, unit
 //   c f          dense operands by rows, by columns
 //
-// Behind them stands what is done:
+// On anti-symmetric matrices c only conjugates, and dia1ta[lu]_f names the triangle of the
+// transpose. Behind the six characters stands what is done:
 //
 //   mv mm   products with one vector, with many
 //   sv sm   solves in place, for one right-hand side, for many
 //
 // and then whether a call gets a range, for one of several threads (par), or does all (seq). Ranges
-// go from `first` to `last` and count from 1, whatever the index base. Not every name exists:
-// `nm -D libqel_avx2.so` lists those that do.
+// go from `first` to `last` and count from 1, whatever the index base. Where a call adds outside
+// its range, each thread needs a result of its own. Not every name exists: `nm -D libqel_avx2.so`
+// lists those that do.
 
 #include "kernel_api/function.hpp"
 
-// y := beta * y + alpha * op(A) * x, for a range of rows or for all.
+// y := beta * y + alpha * op(A) * x, for a range of rows of A or for all. General and triangular
+// matrices that are not transposed change y in these rows alone. Others scale k elements of y, and
+// add anywhere. Those with nsun take x, y and k from row `first` on.
 #define QEL_CSR_MVOUT_PAR(T, Int) const Int *first, const Int *last, QEL_CSR_MVOUT_SEQ(T, Int)
 #define QEL_CSR_MVOUT_SEQ(T, Int)                                                              \
   const Int *m, const Int *k, const T *alpha, const T *val, const Int *indx, const Int *pntrb, \
@@ -40,7 +44,8 @@
   const Int *diagonal_last, const Int *m, const T *val, const Int *indx, const Int *pntr, \
       const T *x, T *y, const void *, const Int *base
 
-// C := beta * C + alpha * op(A) * B, for a range of columns or of rows, or for all.
+// C := beta * C + alpha * op(A) * B, for a range or for all. With ng__c and sg__c it holds rows of
+// C, else columns.
 #define QEL_CSR_MMOUT_PAR(T, Int)                                                              \
   const Int *first, const Int *last, const Int *m, const Int *n, const Int *k, const T *alpha, \
       const T *val, const Int *indx, const Int *pntrb, const Int *pntre, const T *b,           \
@@ -50,8 +55,8 @@
       const Int *pntrb, const Int *pntre, const T *b, const Int *ldb, T *c, const Int *ldc,       \
       const T *beta
 
-// Matrices stored by diagonals. y += alpha * op(A) * x, and C += alpha * op(A) * B for the columns
-// first to last.
+// Matrices stored by diagonals, where op(A) has m rows and k columns. y += alpha * op(A) * x,
+// whatever the range, and C += alpha * op(A) * B for the columns first to last.
 #define QEL_DIA_MVOUT_PAR(T, Int)                                                                 \
   const Int * /* first */, const Int * /* last */, const Int *m, [[maybe_unused]] const Int *k,   \
       const T *alpha, const T *val, const Int *ld, const Int *dist, const Int *ndiag, const T *x, \
@@ -69,7 +74,8 @@
   const Int *from, const Int *to, const Int *m, const T *val, const Int *ld, const Int *dist, \
       const Int * /* ndiag */, T *y, const Int *ldy, const Int *first, const Int *last
 
-// x := inverse of op(A) * x in place, for one vector. Diagonal matrices take alpha, too.
+// x := inverse of op(A) * x in place, for one vector. Columns have to ascend in each row. Diagonal
+// matrices take alpha, too.
 #define QEL_CSR_SVOUT_SEQ(T, Int)                                                                \
   const Int *m, const void *, const T *val, const Int *indx, const Int *pntrb, const Int *pntre, \
       T *x
@@ -83,7 +89,8 @@
       const T *val, const Int *indx, const Int *pntrb, const Int *pntre, T *c, const Int *ldc, \
       const Int *shift
 // Matrices of lb by lb blocks in compressed rows, for a range of block rows:
-// y := beta * y + alpha * A * x, and y += alpha * A * x for a symmetric A.
+// y := beta * y + alpha * A * x, and y += alpha * A * x for a symmetric A, which adds anywhere and
+// with nsun takes x and y from the first of these rows on.
 #define QEL_BSR_GEMVOUT_PAR(T, Int)                                                              \
   const Int *first, const Int *last, const Int * /* m */, const Int *lb, const T *alpha,         \
       const T *val, const Int *col, const Int *ptrb, const Int *ptre, const T *x, const T *beta, \
@@ -92,7 +99,13 @@
   const Int *first, const Int *last, const Int * /* m */, const Int *lb, const T *alpha, \
       const T *val, const Int *col, const Int *ptrb, const Int *ptre, const T *x, T *y
 // C += alpha * op(A) * B. Codes stand before it: op, fill and diag of symmetric, Hermitian and
-// triangular matrices, op of general, fill of anti-symmetric and diag of diagonal ones.
+// triangular matrices, op of general, fill of anti-symmetric and diag of diagonal ones. op is 1 for
+// A and 0 for its transpose, in Hermitian matrices the reverse; 2 is the conjugate transpose, of
+// general and symmetric ones alone. fill is 1 for the lower triangle, diag 1 for a stored diagonal
+// and 0 for ones, but in symmetric and Hermitian matrices for none. Triangles have these ones only
+// where a block on the diagonal is stored. One-based diagonal, triangular and anti-symmetric
+// products take a single column, whatever n says. By rows a single column is a contiguous vector,
+// whatever ldb and ldc say.
 #define QEL_BSRMM(T, Int)                                                                  \
   const Int *m, const Int *n, const Int *lb, const T *alpha, const T *val, const Int *col, \
       const Int *ptrb, const Int *ptre, const T *b, const Int *ldb, T *c, const Int *ldc,  \
@@ -103,7 +116,9 @@
   const Int *m, const Int *n, const Int *lb, const T *val, const Int *col, const Int *ptrb, \
       const Int *ptre, T *x, const Int *ldx, const Int *shift
 // Lists of entries. Products with one vector add to y, those with many columns give C := beta * C +
-// alpha * A * B; solves are in place. A range holds places in the list, or columns.
+// alpha * A * B; solves are in place. A range holds columns, or with one vector places in the list.
+// With one vector, triangular matrices, 0ng__c and 0sg__c take the whole list in every call, and
+// each call adds the whole of a unit diagonal.
 #define QEL_COO_MVOUT_SEQ(T, Int)                                                     \
   const Int *m, const Int * /* k */, const T *alpha, const T *val, const Int *rowind, \
       const Int *colind, const Int *nnz, const T *x, T *y
@@ -112,6 +127,9 @@
   const Int *first, const Int *last, const Int *m, const Int *k, const T *alpha, const T *val, \
       const Int *rowind, const Int *colind, const Int *nnz, const T *b, const Int *ldb, T *c,  \
       const Int *ldc, const T *beta
+// 1ng__c__mmout_par alone: sums += alpha * A * B, where B comes by columns and the sums by rows of
+// `last` elements. `work` and `sums` have room for max(m, k) of these rows; `work` returns the sums
+// by columns, max(m, k) apart.
 #define QEL_COO_MMOUT_WORK_PAR(T, Int)                                                         \
   const Int *first, const Int *last, const Int *m, const Int *k, const T *alpha, const T *val, \
       const Int *rowind, const Int *colind, const Int *nnz, const T *b, const Int *ldb,        \

@@ -8,7 +8,9 @@
 #define QEL_CSR_IN(T, Int, a) const T *a, const Int *j##a, const Int *i##a
 #define QEL_CSR_OUT(T, Int, a) T *a, Int *j##a, Int *i##a
 
-// C := op(A) * B. In `request` 0 does all at once within nzmax entries, 1 counts, 2 fills.
+// C := op(A) * B. In `request` 0 does all at once within nzmax entries, 1 counts, 2 fills. Counting
+// leaves in ic where rows begin, but mcsr_notr and mcsradd_* leave the size of row r in ic[r].
+// `info` is 0, or names the row that found no room, or is below 0 without memory.
 #define QEL_MCSR_NOTR(T, Int)                                                                 \
   const Int *first, const Int *last, const Int *n, const Int *request, const void *,          \
       QEL_CSR_IN(T, Int, a), QEL_CSR_IN(T, Int, b), QEL_CSR_OUT(T, Int, c), const Int *nzmax, \
@@ -30,7 +32,8 @@
   const Int *conjugate, const Int *m, const Int *k, const Int *n, QEL_CSR_IN(T, Int, a), \
       QEL_CSR_IN(T, Int, b), T *c, const Int *ldc
 
-// C := A + beta * op(B). `sort` 1 sorts the rows of A first, 2 those of B, 3 both.
+// C := A + beta * op(B). `sort` 1 sorts the rows of A first, 2 those of B, 3 both. In mcsradd_notr
+// ia, ib and ic begin with row `first`, and rows count from there.
 #define QEL_MCSRADD_NOTR(T, Int)                                                          \
   const Int *first, const Int *last, const Int *request, const Int *sort, T *a, Int *ja,  \
       const Int *ia, const T *beta, T *b, Int *jb, const Int *ib, QEL_CSR_OUT(T, Int, c), \
@@ -80,6 +83,7 @@
 //           into `rem`. To rows 0 leaves out zeros.
 //   csrbsr  job[5] = 1, or -1 to count the blocks in start[0]. Blocks lie by rows for base 0, by
 //           columns for base 1. To rows job[3] = 1 leaves out zeros.
+// Of elements that stand twice, dense matrices, skylines, diagonals and blocks keep the last.
 // `info` is 0 when all went well.
 #define QEL_CSRCOO(T, Int)                                                                       \
   const Int *job, const Int *m, QEL_CSR_OUT(T, Int, a), Int *nnz, T *val, Int *row, Int *column, \
