@@ -369,15 +369,14 @@ void Problem<T>::add_values(T* f, int side, const T* given) const {
            [=](T& x, int64_t k, auto...) { x += weight * given[k]; });
 }
 
-// At the ends of a side, seen along one axis, the mean of two slopes. Where known values follow, it
-// has no end.
+// Where two sides with slopes meet, seen along one axis, the mean of a slope and its neighbour.
 template <class T>
 void Problem<T>::add_slopes(T* f, int side, const T* given) const {
   const T weight = weights(side).slope;
   const bool plane = shape.dims == 2;
   const int d = side / 2, along = plane ? 1 - d : 2;
   const Axis line = axis(along);
-  const int64_t start = line.low == dirichlet ? -1 : 0, end = line.count - (line.high != dirichlet),
+  const int64_t start = line.low == neumann ? 0 : -1, end = line.count - (line.high == neumann),
                 next = plane ? 1 : axis(d == 0).count;
   for_side(f, d, node_of(side), [=](T& x, int64_t k, int64_t i, int64_t j) {
     const int64_t at = plane ? i : j;

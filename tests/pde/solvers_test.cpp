@@ -242,7 +242,7 @@ TEST(Poisson, ErrorsWithOwnStepsAreOfSecondOrder) {
 // Wherever a side ends.
 TEST(Poisson, GridsWithoutKnownValuesHaveTheSameSolution) {
   for (const char* const x : {"DD", "DN", "ND", "NN", "PP"})
-    for (const char* const others : {"DDDD", "DNND", "NNDN"}) {
+    for (const char* const others : {"DDDD", "DNND", "NNDN", "DNPP"}) {
       Job<float> whole{std::string(x) + others, {11, 10, 12}, 1, true, false}, part = whole;
       part.reduced = true;
       for (Job<float>* const job : {&whole, &part}) {
@@ -314,6 +314,30 @@ TEST(Poisson, NegativeQAroundACircle) {
   for (const char* const sides : {"PPPP", "NNPP"})
     for (const int64_t n : {6, 10})
       EXPECT_LT(residual(sides, {5, n}, -2 * n * n), 1e-9) << sides << n;
+}
+
+// A slope at one node does the same wherever the circle is cut.
+TEST(Poisson, ACircleHasNoEnds) {
+  for (const char* const sides : {"NNPP", "NDDNPP"}) {
+    double largest[2] = {};
+    for (const int place : {0, 1}) {
+      Job<double> job{sides, {5, 8, 8}, 1};
+      job.init();
+      job.fill();
+      job.f.fill([](auto) { return 0; });
+      for (int s = 0; s < 2 * job.dims; ++s) job.given[s].fill([](auto) { return 0; });
+      job.each(
+          [&](int64_t k, const Point& x) {
+            job.given[0][k] = std::fmod(x[job.dims - 1], 1) == place / 8.;
+          },
+          0);
+      EXPECT_EQ(job.commit(), 0);
+      EXPECT_EQ(job.solve(), 0);
+      for (int64_t i = 0; i < job.f.size(); ++i)
+        largest[place] = std::max(largest[place], job.f[i]);
+    }
+    EXPECT_NEAR(largest[0], largest[1], 1e-12) << sides;
+  }
 }
 
 // A table of eigenvalues that begin with 2 + h^2 q would leave few of them.
