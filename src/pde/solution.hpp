@@ -29,7 +29,7 @@ class Solution {
       if (a.low == dirichlet || a.high == dirichlet) return false;
     const T q = std::abs(p_.q), step = p_.step[p_.shape.solved], square = step * step;
     // A commit on a sphere has scaled q with the right-hand side.
-    if (p_.shape.sphere) return q < p_.tolerance * square;
+    if (p_.shape.sphere) return q == 0 || q < p_.tolerance * square;
     // Small beside 1 on a fine grid, and beside the differences on a coarse one.
     return q <= p_.tolerance && q * square <= p_.tolerance;
   }

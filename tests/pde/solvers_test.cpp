@@ -530,6 +530,18 @@ TEST(Poisson, ASmallQOnAFineSphereIsNoZero) {
   EXPECT_EQ(sphere.solve(), 0);
   sphere.each([](double x, auto...) { ASSERT_NEAR(x, 1, 1e-6); });
 }
+TEST(Poisson, OnlyZeroIsZeroWithoutATolerance) {
+  for (const double q : {0., 1e-12}) {
+    Sphere<double> sphere{false, 0, std::numbers::pi, 8, 8, q};
+    sphere.init();
+    sphere.reals[4] = 0;
+    sphere.params.warnings = 0;
+    sphere.each([&](double& x, auto...) { x = q; });
+    EXPECT_EQ(sphere.commit(), 0);
+    EXPECT_EQ(sphere.solve(), q == 0);
+    sphere.each([&](double x, auto...) { ASSERT_NEAR(x, q != 0, 1e-3); });
+  }
+}
 
 // Whatever their neighbours are. The sine of a pole divides nothing.
 TEST(Poisson, TheLastLatitudesHaveOneValue) {
