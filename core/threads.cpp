@@ -124,7 +124,7 @@ struct Pool {
     while (team.first) idle.add(team.remove());
   }
 };
-Pool& pool = *new Pool;
+constinit Pool pool;
 
 // The child of a fork has none of the workers, and perhaps other processors.
 void begin_anew() {

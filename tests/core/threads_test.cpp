@@ -6,15 +6,7 @@
 #include <array>
 #include <barrier>
 
-#ifndef __SANITIZE_ADDRESS__  // which has its own
-static thread_local bool refuses_memory = false;
-[[gnu::noinline]] void* operator new(size_t bytes) {
-  void* const block = refuses_memory ? nullptr : std::malloc(bytes);
-  return block ? block : throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
-[[gnu::noinline]] void operator delete(void* block, size_t) noexcept { std::free(block); }
-#endif
+#include "tests/support/refusal.hpp"
 
 namespace qel::test {
 namespace {

@@ -13,6 +13,7 @@
 
 #include "frame/bind.hpp"
 #include "frame/companion.cpp"
+#include "tests/support/refusal.hpp"
 
 namespace qel {
 namespace {
@@ -55,6 +56,15 @@ TEST(Installed, DISABLED_companions_come_from_their_places) {
   for (const char* name : {"libqel_missing.so", "Libqel_core.so.2", "libm.so.6", ""})
     EXPECT_EQ(companion_load_hook(name), nullptr) << name;
 }
+
+#ifndef __SANITIZE_ADDRESS__
+TEST(Installed, DISABLED_companions_are_found_where_memory_is_refused) {
+  refuses_memory = true;
+  void* const found = companion_load_hook("libqel_core.so.2");
+  refuses_memory = false;
+  EXPECT_NE(found, nullptr);
+}
+#endif
 
 TEST(Installed, DISABLED_kernel_and_core_library_share_one_state) {
   const fs::path root = fs::current_path();
