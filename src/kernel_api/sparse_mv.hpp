@@ -1,8 +1,9 @@
 #pragma once
 
 // Kernels that multiply a vector by a sparse matrix, a part of its rows in each call. Callers share
-// the rows among their threads. The kernels check nothing. They are many and alike, so whoever
-// needs one declares it: QEL_KERNEL_FUNCTION(void, NAME, QEL_SPARSE_MERGE(double, int64_t))
+// the rows among their threads. Ranges count from 0 and end before `last` or `end`. The kernels
+// check nothing. They are many and alike, so whoever needs one declares it:
+// QEL_KERNEL_FUNCTION(void, NAME, QEL_SPARSE_MERGE(double, int64_t))
 
 #include "kernel_api/function.hpp"
 #include "kernel_api/sparse.hpp"
@@ -24,7 +25,7 @@
 #define QEL_SPARSE_DOTMV_ROWS(T, Int)                                                        \
   Int first, Int last, Int base, T beta, T alpha, T *y, T *dot, const T *x, const T *values, \
       const Int *ptr, const Int *column
-// All values are 1; `y` and `ptr` are whole.
+// All values are 1 (ker_b); `y` and `ptr` are whole.
 #define QEL_SPARSE_MV_PATTERN(T, Int)                                                     \
   Int first, Int last, Int /* base */, T beta, T alpha, T *y, const T *x, const Int *ptr, \
       const Int *column
@@ -39,7 +40,9 @@
 #define QEL_SPARSE_MERGE1(T, Int) Int first, Int last, Int stride, Int count, const T *vectors, T *y
 
 // Slices from `first` to `end` of a matrix in slices; `last_rows` is 0 when the last one is full.
-// `y` and the arrays begin with the slices of the call.
+// `y` and the arrays begin with the slices of the call. Slice s has slice_end[s] - slice_begin[s]
+// elements, column by column in full height: 4 or 8 rows in names with MV_4 or MV_8; others take
+// the height as first argument. Short rows are padded with zeros in any column of x.
 #define QEL_SPARSE_MV_SLICES(T, Int)                                                         \
   Int first, Int end, Int last_rows, const void *, const T *values, const Int *column,       \
       const Int *slice_begin, const Int *slice_end, const T *x, T *y, const void *, T alpha, \
@@ -49,8 +52,8 @@
       const Int *slice_begin, const Int *slice_end, const T *x, T *y, T *dot, const void *, \
       T alpha, T beta
 
-// Rows in blocks of eight. Block b has ptr[b + 1] - ptr[b] diagonals, each with the column in which
-// its first row meets it and eight values.
+// Rows in blocks of eight: `blocks` full ones, and `last_rows` more rows. Block b has ptr[b + 1] -
+// ptr[b] diagonals, each with the column in which its first row meets it and eight values.
 #define QEL_SPARSE_MV_DIAGONALS(T, Int)                                                      \
   Int blocks, Int last_rows, Int columns, const Int *ptr, const Int *start, const T *values, \
       T alpha, T beta, const T *x, T *y
@@ -58,8 +61,8 @@
 #define QEL_SPARSE_MV_BLOCK_DIAGONAL(T, Int) \
   Int first, Int end, Int size, const T *blocks, const T *x, const T *r, T *y
 
-// Blocks of size by size elements, for a range of block rows of a whole matrix: general ones, and
-// with a descriptor behind them triangles and diagonals.
+// Blocks of size by size elements, by rows (bsr0) or by columns (bsr1), for a range of block rows
+// of a whole matrix: general ones, and with a descriptor behind them triangles and diagonals.
 #define QEL_SPARSE_BSR_MV(T, Int)                                                              \
   Int first, Int last, Int size, Int base, T beta, T alpha, T *y, const T *x, const T *values, \
       const Int *begin, const Int *column

@@ -47,16 +47,18 @@ struct SymgsOptRecord {
 // ---- solves ----
 
 // y[r] := b[r] less the products of row r with x, where y is the part of x that the run solves for;
-// b may be either. Behind these come vectors that the names ending in _n, 0 and 1 take: each row is
-// multiplied by the reciprocal of its diagonal, and `reduced` gets what it was before. A
-// `correction` is subtracted in between and cleared.
+// b may be y. Behind these come vectors that the names ending in _n, 0 and 1 take. The last one has
+// the reciprocals of the diagonal, by which each row is multiplied, and `reduced` gets what it was
+// before. A `correction` is subtracted in between and cleared.
 
-// Downwards. Of slice s the first applied[s] columns count, which are solved before it.
+// Downwards: 0 and 1 take `reduced`, and then 1 a `correction`. Of slice s the first applied[s]
+// columns count, which are solved before it.
 #define QEL_SPARSE_SV_FORWARD(T, Int)                                                          \
   QEL_SPARSE_SLICES(T, Int), const Int *applied, QEL_SPARSE_WITHIN_SLICES(T, Int), const T *b, \
       const T *x, T *y
 // Upwards: the slices are stored from the last one on, which is the partial one. Row arrays begin
-// with its first row, and the other slices lie in front of it. `sums` gets the products.
+// with its first row, and the other slices lie in front of it. 1 takes `sums`, which gets the
+// products.
 #define QEL_SPARSE_SV_BACKWARD(T, Int) \
   QEL_SPARSE_SLICES(T, Int), QEL_SPARSE_WITHIN_SLICES(T, Int), const T *b, const T *x, T *y
 

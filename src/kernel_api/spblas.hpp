@@ -22,8 +22,8 @@
 //
 // and then whether a call gets a range, for one of several threads (par), or does all (seq). Ranges
 // go from `first` to `last` and count from 1, whatever the index base. Where a call adds outside
-// its range, each thread needs a result of its own. Not every name exists: `nm -D libqel_avx2.so`
-// lists those that do.
+// its range, each thread needs a result of its own. In compressed rows val[0] and indx[0] have the
+// position pntrb[0]. Not every name exists: `nm -D libqel_avx2.so` lists those that do.
 
 #include "kernel_api/function.hpp"
 
@@ -39,7 +39,8 @@
   const Int *first, const Int *last, const Int * /* m */, const Int * /* k */, \
       const T * /* alpha */, const T *val, const Int *indx, const Int *pntr,   \
       const Int * /* pntre */, const T *x, T *y
-// y += A * x for a symmetric A.
+// y += A * x for a symmetric A, of which one triangle is stored. Columns count from `base`,
+// positions from 0, and `diagonal_last` is only a hint.
 #define QEL_CSRSYMMVS(T, Int)                                                             \
   const Int *diagonal_last, const Int *m, const T *val, const Int *indx, const Int *pntr, \
       const T *x, T *y, const void *, const Int *base
@@ -55,8 +56,9 @@
       const Int *pntrb, const Int *pntre, const T *b, const Int *ldb, T *c, const Int *ldc,       \
       const T *beta
 
-// Matrices stored by diagonals, where op(A) has m rows and k columns. y += alpha * op(A) * x,
-// whatever the range, and C += alpha * op(A) * B for the columns first to last.
+// Matrices stored by diagonals: counted from 0, row i has val[i + d * ld] in column i + dist[d].
+// op(A) has m rows and k columns. y += alpha * op(A) * x, whatever the range, and
+// C += alpha * op(A) * B for the columns first to last.
 #define QEL_DIA_MVOUT_PAR(T, Int)                                                                 \
   const Int * /* first */, const Int * /* last */, const Int *m, [[maybe_unused]] const Int *k,   \
       const T *alpha, const T *val, const Int *ld, const Int *dist, const Int *ndiag, const T *x, \
@@ -65,8 +67,11 @@
   const Int *first, const Int *last, const Int *m, [[maybe_unused]] const Int *k, const T *alpha, \
       const T *val, const Int *ld, const Int *dist, const Int *ndiag, const T *b, const Int *ldb, \
       const void *, T *c, const Int *ldc
-// op(A) * x = y in place, for one vector or the columns from..to. Kinds with a stored main diagonal
-// take one or two more.
+// op(A) * x = y in place, for one vector or the columns from..to. `first` to `last` are the places
+// in dist, counted from 1, of the triangle without its main diagonal, where distances have to
+// ascend. The place of a stored main diagonal is one more argument, in lower triangles behind an
+// ignored one. Diagonal matrices take m, val, ld, dist, ndiag, y, or m, n, val, ld, dist, ndiag, y,
+// ldy.
 #define QEL_DIA_SVOUT_SEQ(T, Int)                                                     \
   const Int *m, const T *val, const Int *ld, const Int *dist, T *y, const Int *first, \
       const Int *last
@@ -88,7 +93,8 @@
   const Int *first, const Int *last, const Int *m, const Int * /* n */, const T *alpha,        \
       const T *val, const Int *indx, const Int *pntrb, const Int *pntre, T *c, const Int *ldc, \
       const Int *shift
-// Matrices of lb by lb blocks in compressed rows, for a range of block rows:
+// Matrices of lb by lb blocks in compressed rows. With cspblas or base 0 in the name, blocks and
+// dense matrices lie by rows, else by columns. For a range of block rows:
 // y := beta * y + alpha * A * x, and y += alpha * A * x for a symmetric A, which adds anywhere and
 // with nsun takes x and y from the first of these rows on.
 #define QEL_BSR_GEMVOUT_PAR(T, Int)                                                              \
@@ -110,7 +116,8 @@
   const Int *m, const Int *n, const Int *lb, const T *alpha, const T *val, const Int *col, \
       const Int *ptrb, const Int *ptre, const T *b, const Int *ldb, T *c, const Int *ldc,  \
       const Int *shift
-// Solves in place with a triangle, and divides by the diagonal.
+// Solves in place with a triangle of A, or of its transpose with bsc in the name, and divides by
+// the diagonal. One-based divisions take only the first column.
 #define QEL_BSR_SOLVE(T, Int) const Int *lower, const Int *nonunit, QEL_BSR_DIVIDE(T, Int)
 #define QEL_BSR_DIVIDE(T, Int)                                                              \
   const Int *m, const Int *n, const Int *lb, const T *val, const Int *col, const Int *ptrb, \

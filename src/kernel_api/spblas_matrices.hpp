@@ -8,9 +8,10 @@
 #define QEL_CSR_IN(T, Int, a) const T *a, const Int *j##a, const Int *i##a
 #define QEL_CSR_OUT(T, Int, a) T *a, Int *j##a, Int *i##a
 
-// C := op(A) * B. In `request` 0 does all at once within nzmax entries, 1 counts, 2 fills. Counting
-// leaves in ic where rows begin, but mcsr_notr and mcsradd_* leave the size of row r in ic[r].
-// `info` is 0, or names the row that found no room, or is below 0 without memory.
+// C := A * B in mcsr_notr, A' * B in multcsr_*. In `request` 0 does all at once within nzmax
+// entries, 1 counts, 2 fills. Counting leaves in ic where rows begin, but mcsr_notr and mcsradd_*
+// leave the size of row r in ic[r]. `info` is 0, or names the row that found no room, or is below 0
+// without memory.
 #define QEL_MCSR_NOTR(T, Int)                                                                 \
   const Int *first, const Int *last, const Int *n, const Int *request, const void *,          \
       QEL_CSR_IN(T, Int, a), QEL_CSR_IN(T, Int, b), QEL_CSR_OUT(T, Int, c), const Int *nzmax, \
@@ -32,8 +33,9 @@
   const Int *conjugate, const Int *m, const Int *k, const Int *n, QEL_CSR_IN(T, Int, a), \
       QEL_CSR_IN(T, Int, b), T *c, const Int *ldc
 
-// C := A + beta * op(B). `sort` 1 sorts the rows of A first, 2 those of B, 3 both. In mcsradd_notr
-// ia, ib and ic begin with row `first`, and rows count from there.
+// C := A + beta * op(B), where columns have to ascend in each row: unless `request` is 2, `sort` 1
+// sorts the rows of A first, 2 those of B, 3 both. In mcsradd_notr ia, ib and ic begin with row
+// `first`, and rows count from there.
 #define QEL_MCSRADD_NOTR(T, Int)                                                          \
   const Int *first, const Int *last, const Int *request, const Int *sort, T *a, Int *ja,  \
       const Int *ia, const T *beta, T *b, Int *jb, const Int *ib, QEL_CSR_OUT(T, Int, c), \
@@ -44,7 +46,9 @@
       const Int *nzmax, const Int * /* block */, Int *info
 #define QEL_SORTROW(T, Int) const Int *first, const Int *last, const Int *ia, Int *ja, T *a
 
-// C += alpha * A * B for a triangle in skyline storage and what it stands for.
+// C += alpha * A * B for a triangle in skyline storage and what it stands for. Rows of a lower
+// triangle, or columns of an upper one, are stored from their first entry to the diagonal, which
+// counts as 0 if `diagonal` is 0, but in skysvk as 1.
 #define QEL_SKYMMGK(T, Int)                                                          \
   const Int *transposed, const void *, const Int *m, const Int *n, const Int *upper, \
       const Int *diagonal, QEL_SKYLINE_MM(T, Int)
@@ -62,7 +66,7 @@
 // B := beta * B + A.
 #define QEL_MATCOPY(T, Int) \
   const Int *m, const Int *n, T *b, const Int *ldb, const T *a, const Int *lda, const T *beta
-// y += the vectors that other threads made.
+// y += the vectors that other threads made; `parts` counts y, too.
 #define QEL_SPLIT_PAR(T, Int) \
   const Int *first, const Int *last, const Int *parts, const Int *ld, const T *work, T *y
 #define QEL_SPLIT_SYML_PAR(T, Int) \
@@ -72,17 +76,20 @@
 
 // Between compressed rows (a, ja, ia) and other storages, as the six integers of `job` say. job[0]
 // is 0 from compressed rows, else 1; for dense matrices it is the other way round. job[1] is the
-// base of the rows, job[2] that of the other storage, job[4] the room for entries in the result.
-// The others, first from compressed rows and then to them:
+// base of the rows, job[2] that of the other storage, job[4] the room for entries, which only
+// coordinates, skylines and rows from dense matrices respect. The others, first from compressed
+// rows and then to them:
 //   csrcoo  job[5] = 3. To rows 0; job[0] = 2 sorts them.
 //   csrcsc  job[5] = 1 with values, 0 without.
 //   dnscsr  job[1] = 0 for a dense matrix by rows, 1 by columns; job[2] is the base; job[3] = 0
-//           lower triangle, 1 upper, 2 all. To rows job[5] = 1, or 0 for ia alone.
+//           lower triangle, 1 upper, 2 all. To rows job[5] = 1, or 0 for ia alone. Dense matrices
+//           get all entries, and job[3] says what is cleared before.
 //   csrsky  job[3] = 0 lower triangle, 1 upper; job[5] = 0, or 1 for `start` alone.
-//   csrdia  job[5] = 10 finds the diagonals, 0 takes those of `distance`; 1 more puts the others
-//           into `rem`. To rows 0 leaves out zeros.
+//   csrdia  job[5] = 10 finds the diagonals, at most 2m - 1 of them, the fullest first, 0 takes
+//           those of `distance`; 1 more puts the others into `rem`, with base job[2]. To rows 0
+//           leaves out zeros, and columns come in the order of `distance`.
 //   csrbsr  job[5] = 1, or -1 to count the blocks in start[0]. Blocks lie by rows for base 0, by
-//           columns for base 1. To rows job[3] = 1 leaves out zeros.
+//           columns for base 1. To rows m counts rows of blocks, and job[3] = 1 leaves out zeros.
 // Of elements that stand twice, dense matrices, skylines, diagonals and blocks keep the last.
 // `info` is 0 when all went well.
 #define QEL_CSRCOO(T, Int)                                                                       \
