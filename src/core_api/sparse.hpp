@@ -5,7 +5,7 @@
 // functions of libqel_core, while handles are made by libqel_avx2 (kernel_api/sparse_handles.hpp):
 // programs link both. None takes a matrix in coordinates (status 6): convert it first. The first
 // solve or smoother looks for the diagonal of the matrix, and the handle keeps the places for all
-// others.
+// others. Several threads may compute with one handle at a time.
 
 #include "core_api/function.hpp"
 #include "kernel_api/sparse.hpp"

@@ -4,9 +4,12 @@
 // them is in libqel_core (core_api/sparse.hpp) and in kernel_api/sparse_products.hpp.
 //
 // A handle stands over the caller's arrays, which have to stay as they are until it is destroyed.
-// `optimize` may put copies in their place: once `export` gives other arrays than the caller's,
-// these can be released. Indices count from `base`, 0 or 1. The first check that fails decides the
-// status, and nothing has changed then; a handle that there was no memory for is null.
+// Only values may change: before `optimize` in place, and at any time by `update_values` or by
+// `set_value`, which writes to the arrays that `export` gives. `optimize` may put copies in their
+// place: once `export` gives other arrays than the caller's, these can be released. Indices count
+// from `base`, 0 or 1. Add up entries of the same place first: with several on the diagonal, some
+// routines give wrong results. The first check that fails decides the status, and nothing has
+// changed then; a handle that there was no memory for is null.
 
 #include "kernel_api/function.hpp"
 #include "kernel_api/sparse.hpp"
@@ -53,9 +56,9 @@
   /* Changes the first entry that is stored at this place. What `optimize` made is dropped: call   \
      it again. */                                                                                  \
   QEL_SPARSE_ROUTINE(p##_set_value_##w, QEL_SPARSE_HANDLE(Int) a, Int row, Int column, T value)    \
-  /* All values, in the order in which they are exported. `count` is their number or 0, `rows` and \
-     `columns` are null. Where the caller's array held the old ones, this one takes its place.     \
-     Drops the hints, too. */                                                                      \
+  /* All values, in the places where `export` has them. `count` is the length of the array or 0,   \
+     `rows` and `columns` are null. Handles with arrays of their own copy this one; else it has to \
+     stay, in place of an older one. Drops the hints, too. */                                      \
   QEL_SPARSE_ROUTINE(p##_update_values_##w, QEL_SPARSE_HANDLE(Int) a, Int count, const Int* rows,  \
                      const Int* columns, const T* values)
 QEL_SPARSE_SDCZ(VALUES)
@@ -95,7 +98,8 @@ QEL_SPARSE_SDCZ(VALUES)
   QEL_SPARSE_ROUTINE(set_lu_smoother_hint_##w, QEL_SPARSE_HINT(Int))                              \
   QEL_SPARSE_ROUTINE(set_sorv_hint_##w, uint32_t kind, QEL_SPARSE_HANDLE(Int) a,                  \
                      const qel::sparse::SparseMatrixDescriptor* descriptor, Int calls)            \
-  /* 80: `optimize` copies the caller's arrays for solves alone; 81: for any use, as at first. */ \
+  /* 80: the handle keeps the caller's arrays, and `optimize` does nothing for products; 81: they \
+     may be replaced, as at first. */                                                             \
   QEL_SPARSE_ROUTINE(set_memory_hint_##w, QEL_SPARSE_HANDLE(Int) a, uint32_t policy)              \
   QEL_SPARSE_ROUTINE(set_qr_hint_##w, QEL_SPARSE_HANDLE(Int) a, uint32_t kind)                    \
   QEL_SPARSE_ROUTINE(optimize_##w, QEL_SPARSE_HANDLE(Int) a)                                      \

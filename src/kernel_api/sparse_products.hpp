@@ -2,9 +2,9 @@
 
 // Products of sparse handles, at the end, and before them the argument lists of the kernels behind
 // these and behind sums. Scalars and single integers go by value. A kernel takes the rows from
-// `first` to `last`, which count from 0; arrays with a base are passed as they are, the others so
-// that every stored index is right as it stands. Work memory belongs to the thread: `marker` has a
-// place for every index that may be stored, -1 before a call and after it, but counts leave other
+// `first` to `last` - 1, which count from 0; arrays with a base are passed as they are, the others
+// so that every stored index is right as it stands. Work memory belongs to the thread: `marker` has
+// a place for every index that may be stored, -1 before a call and after it, but counts leave other
 // values, which only counts of later rows may find there; `passed` is 0 for all rows of the last
 // factor, or as a call on earlier rows left it.
 
@@ -109,7 +109,7 @@ enum class SparseProductStage : uint32_t {
   qel::sparse::SparseOp operation, qel::sparse::SparseMatrixHandle<Int>*a, \
       qel::sparse::SparseMatrixHandle<Int>*b, qel::sparse::SparseMatrixHandle<Int>**c
 // The upper triangles of op(A) * op(A)' and of op(A) * B * op(A)', conjugated if complex. Of B the
-// triangle that its descriptor names is read; the unit diagonal leaves B out.
+// triangle that its descriptor names is read; kind `diagonal` with `unit` leaves B out.
 #define QEL_SPARSE_SYRK(Int)                                               \
   qel::sparse::SparseOp operation, qel::sparse::SparseMatrixHandle<Int>*a, \
       qel::sparse::SparseMatrixHandle<Int>**c
