@@ -5,8 +5,8 @@
 //
 // Convolutions add up r[k] = x[i] * y[k - i], for k from 0 to nx + ny - 2; correlations
 // r[k] = x[i] * y[i + k], for k from 1 - nx to ny - 1, without conjugates. The result has
-// z[j] = r[start + j * decimation] as far as its shape goes; without a start it begins with the
-// first r.
+// z[j] = r[start + j * decimation] as far as its shape goes; without a start it begins with r[0],
+// in correlations of kind 2 with the first r.
 //
 // Arrays have one entry per dimension, the fastest first; without strides, data are dense. A
 // pointer names the lowest element in memory: with a negative stride, element 0 is at the far end.
@@ -33,11 +33,11 @@ struct ConvTask {
   int32_t status;  // of the last edit or execution; a failed task can only be deleted
   int32_t reserved1;
   int64_t reserved2;
-  int32_t kind;  // 1 convolution, else correlation; of kind 2 the first result is 1 - x_shape
+  int32_t kind;  // 1 convolution, else correlation
   int32_t opaque_arg;
   int32_t mode;  // 1 direct sums, 2 Fourier transforms, else what is faster
   int32_t opaque_option;
-  const int32_t *start, *decimation;           // first result and step; null: all of them
+  const int32_t *start, *decimation;           // first result and step, or null
   int32_t domain;                              // 2 complex, else real
   int32_t data_precision, internal_precision;  // 1 single, else double
   int32_t dims;

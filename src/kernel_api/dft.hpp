@@ -67,9 +67,10 @@ enum DftCode : uint32_t {
   DFT_DEFAULT_FORMAT
 };
 
-// A dimension, or the batch with its count and distances. Steps count elements of their side. The
-// last two take the place of the others when they are set: forward transforms read with the first
-// and write with the second, backward ones the other way round.
+// A dimension, or the batch with its count and distances. Steps count elements of their side. Out
+// of place, both directions read with the input steps and write with the output steps. The last two
+// take the place of these when they are set: forward transforms read with the first and write with
+// the second, backward ones the other way round.
 struct DftDimension {
   int64_t length, input_stride, output_stride, forward_stride, backward_stride;
 };
@@ -81,6 +82,7 @@ struct DftDimension {
 // way and differ from the same one of a batch in last bits. With distances it does not.
 struct DftConfig {
   uint32_t precision, domain;
+  // Complex descriptors go by the first of these, real ones by the last.
   uint32_t complex_storage, real_storage, conjugate_even_storage;
   uint32_t placement, packed_format, workspace, ordering, transpose;
   int32_t rank;
@@ -88,12 +90,14 @@ struct DftConfig {
   int64_t input_offset, output_offset, forward_offset, backward_offset;
   double forward_scale, backward_scale;
   int32_t thread_limit;  // 0: the core library's
-  int32_t user_threads;  // threads of the caller that compute at a time
+  int32_t user_threads;  // above 1: each call stays on the thread of its caller
   uint32_t aux_flags;    // 16: out of place, the input may serve as work memory
   char tag[10];
 };
 
 // Reads the first `array_count` pointers: data | in, out | re, im | in_re, in_im, out_re, out_im.
+// If the output is null, results begin where the input does. They keep their steps, so they may
+// need more room. Any number of threads may compute with one descriptor at a time.
 using DftCompute = int32_t (*)(DftDescriptor*, void*, void*, void*, void*);
 
 struct DftBackend {
@@ -109,7 +113,7 @@ struct DftBumpState {
 };
 struct DftArena {
   DftBumpState* states[3];  // all comes from the first
-  uint32_t mode;            // 1 measures: everything works, and the first cursor grows by its size
+  uint32_t mode;            // 1 measures: the first cursor grows, but compute pointers stay null
 };
 
 struct DftDescriptor {
@@ -126,9 +130,10 @@ struct DftDescriptor {
 };
 
 // All but `destroy` return 0, 1 without memory, or 3 for what cannot be: settings that contradict
-// each other, steps of 0, rows that would overlap, or nobody who computes it. Commits answer 6 to
-// packed reals without a format or of more than two dimensions. Arrays of strides have the offset
-// first. Whatever a setter changes, but for the tag and the thread limit, asks for a new commit.
+// each other, steps of 0, or nobody who computes it. Commits do not check whether rows overlap.
+// They answer 6 to packed reals without a format or of more than two dimensions. Arrays of strides
+// have the offset first. Whatever a setter changes, but for the tag and the thread limit, asks for
+// a new commit. A new limit counts from the next commit on.
 struct DftMethods {
   using Plain = int32_t (*)(DftDescriptor*);
   using Get = int32_t (*)(const DftDescriptor*, int64_t*);

@@ -97,8 +97,9 @@
   QEL_KERNEL_FUNCTION(int32_t, qel_dft_avx2_##r##r##c##2_nd_out_par,                               \
                       QEL_DFT_SLAB_REAL_PLANES(R, C))                                              \
   QEL_KERNEL_FUNCTION(int32_t, qel_dft_avx2_##r##r##c##1_nd_out_par, QEL_DFT_SLAB_LINES(C))        \
-  /* From a spectrum with the steps of `first` to one without gaps, and from there to reals. In    \
-     place, rows with room for their spectra stay where they are. */                               \
+  /* From a spectrum with the input or forward strides of the descriptor to one without gaps, and  \
+     from there to reals with the output or backward ones. In place only rows with room for their  \
+     spectra will do, set by input and output strides, and they stay where they are. */            \
   QEL_KERNEL_FUNCTION(int32_t, qel_dft_avx2_##c##c##r##1_nd_out_par, C* in, C* out,                \
                       const int64_t* count, const int64_t* dimension, DftNode::Kernel kernel,      \
                       const DftNode* first, const DftNode* node, void* work)                       \
@@ -136,13 +137,13 @@ struct DftFourStep {
   QEL_KERNEL_FUNCTION(int32_t, qel_dft_avx2_x##c##_init_data_1d_via_2d, DftNode* node,             \
                       DftDescriptor* descriptor)                                                   \
   /* `count` columns from `first` on, times their factors: into rows of a work array that lie ld_q \
-     apart, or into lines of p of the output, or where they are when those lines are in place.     \
-     Forward for direction 1. */                                                                   \
+     apart, or without one into lines of p of the output, which in place hold the input, too. Both \
+     arrays begin with column `first`. Forward for direction 1. */                                 \
   QEL_KERNEL_FUNCTION(int32_t, qel_dft_avx2_x##c##_4step_1_2, DftDescriptor* descriptor,           \
                       int64_t p, int64_t q, C* data, C* target, DftNode::Kernel kernel,            \
                       int64_t count, void* work, const DftFourStep* plan, int64_t first,           \
                       int64_t direction)                                                           \
-  /* `count` columns of q rows, `stride` apart, in place. */                                       \
+  /* `count` columns of q rows that lie `stride` apart, in place. */                               \
   QEL_KERNEL_FUNCTION(int32_t, qel_dft_avx2_x##c##_4step_3, C* data, int64_t stride, int64_t q,    \
                       int64_t ld_q, DftNode::Kernel kernel, int64_t count, const DftNode* inner,   \
                       void* work, qel::Real<C> scale)

@@ -1,8 +1,9 @@
 #pragma once
 
-// Prints what a code of the Poisson solvers means, with values from the caller's arrays, or appends
-// it to the log file where the switch for messages of its kind is not positive. Elements of arrays
-// are counted from 0 (_c) or from 1 (_f). The last two arguments are not read.
+// Prints a message of the Poisson solvers by its code, which is no status, with values from the
+// caller's arrays, or appends it to the log file where the switch for messages of its kind is not
+// positive. Elements of arrays are counted from 0 (_c) or from 1 (_f). The last two arguments are
+// not read.
 
 #include "kernel_api/function.hpp"
 

@@ -10,18 +10,21 @@
 // periodic axis are one node: f has to be the same there. `sides` has a letter for each side, in
 // the order ax, bx, ay, by, az, bz: D where u is known, N where its slope is, P at both ends of a
 // circle. The arrays bd_ax to bd_bz have what is known there, at all nodes of the side in the order
-// of f; slopes point outward. For periodic sides they may be null. Commit and solve get the same
-// arrays. `reals` has to have 3 * (nx + ny + nz) + 14 elements.
+// of f; slopes point outward. For periodic sides they may be null. Where two N sides meet, a slope
+// counts as the mean of itself and the next one on its side; in a box, only slopes at x and y sides
+// do, where these meet a z side. Commit and solve get the same arrays. `reals` has to have
+// 3 * (nx + ny + nz) + 14 elements.
 //
 // On a sphere f has np + 1 longitudes, from ap to bp, the fastest, and nt + 1 angles from the north
 // pole, from at to bt, in radians. The routines with sph_np solve a part of each circle, with u = 0
 // at its ends; those with sph_p whole circles, of which np has to be even. u is 0 at the first and
-// last angle, too, but for whole circles from pole to pole. Before another commit, reals[3] has to
-// be q again, and with whole circles reals[0] and reals[1] the lengths bp - ap and bt - at.
+// last angle, too, but for whole circles from pole to pole, with all digits of pi in bt. Before
+// another commit, reals[3] has to be q again, and with whole circles reals[0] and reals[1] the
+// lengths bp - ap and bt - at.
 //
 // The status is 0, or 1 for a warning: q < 0 at a commit, or a solution that is right up to a
-// constant, of which the mean is 0. Below 0 it is an error, and a message tells which. There the
-// parameters are numbers, PdeIntParams[0] and so on, and `reals` is PdeRealParams.
+// constant, with 0 as the mean of all elements of f. Below 0 it is an error, and a message tells
+// which. There the parameters are numbers, PdeIntParams[0] and so on, and `reals` is PdeRealParams.
 
 #include "kernel_api/trig.hpp"
 
@@ -30,14 +33,16 @@ struct PdeRange {
 };
 
 struct PdeParams {
-  // For a commit, digits of 9 leave out, from the right: the set-up, the boundary values, the
-  // scaling of f. Afterwards 0 or 1, or what went wrong.
+  // For a commit, digits of 9 leave out, from the right: the set-up; the boundary values and the
+  // halving of f on N sides; the scaling of f, and on a sphere of q. Afterwards 0 or 1, or what
+  // went wrong.
   int64_t state;
-  int64_t errors, warnings;  // 0 silent, positive: to the screen, negative: to the log file
+  int64_t errors, warnings;  // 0 silent, positive: screen, negative: QEL_Poisson_Library_Log.txt
   int64_t unused0;
-  int64_t reduced;   // own x steps: f leaves out known nodes and the second end of a periodic axis,
-                     // and has two or more along each
-  int64_t kind;      // whole circles on a sphere: 0 from pole to pole, 1 a band; else 0
+  int64_t reduced;   // own x steps, to be set before init: 1 if f and the arrays of sides leave out
+                     // known nodes and the second end of a periodic axis, else 0; f has two or
+                     // more along each
+  int64_t kind;      // on a sphere: 0 the whole of it, 1 a part; else 0
   int64_t sides[6];  // of x, y, z: 0 Dirichlet, 1 Neumann, 2 periodic
   int64_t n[3];      // intervals
   PdeRange tables[2], areas[2];
@@ -56,8 +61,10 @@ struct PdeParams {
 static_assert(offsetof(PdeParams, tables) == 15 * 8 && offsetof(PdeParams, from_0) == 23 * 8);
 static_assert(offsetof(PdeParams, transforms) == 40 * 8 && offsetof(PdeParams, given) == 122 * 8);
 
-// The reals begin with the lengths of the axes, which a commit turns into steps, q, and what counts
-// as q = 0. A sphere has the first latitude in the place of the third length.
+// The reals begin with the lengths of the axes (after a commit the steps), q, and the largest |q|
+// that may count as 0 without D sides: 1e-10, or 1e-4 in single precision but for boxes. Set this
+// to 0 after init if a smaller positive q matters. A sphere has the first latitude in the place of
+// the third length.
 
 // ---- what the routines take ----
 

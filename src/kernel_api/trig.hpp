@@ -21,7 +21,7 @@
 // The integers of a transform. Whoever fills them without init sets all but `unused`.
 struct TrigParams {
   int64_t n;                 // intervals, at least 2
-  int64_t errors, warnings;  // 0 silent, positive: to the screen, negative: to the log file
+  int64_t errors, warnings;  // 0 silent, positive: screen, negative: QEL_Trig_Transforms_Log.txt
   int64_t unused[2];
   int64_t type;      // 0 to 5
   int64_t status;    // of the last call; after anything but 0, only init and free go on
