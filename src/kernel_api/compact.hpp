@@ -3,7 +3,7 @@
 // Batches of small matrices in compact storage: groups of 16, 32 or 64 bytes of lanes (formats 181,
 // 182, 183), the same element of all matrices of a group side by side, complex elements as their
 // real and then their imaginary lanes. Leading dimensions count such slots. The last group is a
-// whole one, whatever the number of matrices.
+// whole one, whatever the number of matrices: packing fills it up with identities.
 
 #include "base/types.hpp"
 #include "kernel_api/function.hpp"

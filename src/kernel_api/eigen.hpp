@@ -5,7 +5,8 @@
 
 #include "kernel_api/function.hpp"
 
-// lwork = -1 asks for the size of work, which is answered in work[0].
+// lwork = -1 asks for the size of work, which is answered in work[0]. Vectors of a symmetric matrix
+// need not be orthogonal; gesvd_square_small finds orthogonal ones if no eigenvalue is negative.
 QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_dgeev_small, const char* jobvl, const char* jobvr,
                     const int64_t* n, double* a, const int64_t* lda, double* wr, double* wi,
                     double* vl, const int64_t* ldvl, double* vr, const int64_t* ldvr, double* work,

@@ -1,7 +1,7 @@
 #pragma once
 
-// Factorisations of single small matrices, in the argument order of the LAPACK routines. Everything
-// goes by address; matrices are column-major.
+// Factorisations of single matrices of any size, made for small ones, in the argument order of the
+// LAPACK routines. Everything goes by address; matrices are column-major.
 
 #include "kernel_api/function.hpp"
 
@@ -33,10 +33,10 @@ SYTRF(dsytrf_l_small, double)
 QEL_FOR_SDCZ(GEQRF)
 #undef GEQRF
 
-// Singular values and vectors of a square matrix. jobu and jobvt: 'Y' starts from the identity with
-// ncu columns of U or nrvt rows of VT, 'N' wants none, any other letter multiplies what is there.
-// work, rwork and lwork are not read: there is no size to ask for, and such a call computes, too.
-// info is -4 for a matrix that is not square, and n if there is no result, as with a NaN.
+// Singular values and vectors of a square matrix: U and VT are n by n, ncu = nrvt = n. jobu and
+// jobvt: 'Y' sets them, 'N' wants none, any other letter, even 'y' or 'n', multiplies what is
+// there. work, rwork and lwork are not read: there is no size to ask for, and such a call computes,
+// too. info is -4 for a matrix that is not square, and n if there is no result, as with a NaN.
 #define GESVD(p, T, ...)                                                                   \
   QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##p##gesvd_square_small, const char* jobu,  \
                       const char* jobvt, const int64_t* m, const int64_t* n, T* a,         \

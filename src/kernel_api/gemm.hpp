@@ -6,8 +6,9 @@
 #include "kernel_api/function.hpp"
 #include "kernel_api/gemm_records.hpp"
 
-// GEMMT computes one triangle of C, GEMMGER the product of a column and a row with increments. Of
-// the others map_thread_to_kernel comes first: it fills the blocking record that they read.
+// GEMMT computes one triangle of C, GEMMGER the product of a column and a row with increments: with
+// negative ones, too, a and b name element 0. Of the others map_thread_to_kernel comes first: it
+// fills the blocking record that they read.
 #define GEMM_FAMILY(p, T)                                                                          \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##gemmt, const char* uplo, const char* transa,       \
                       const char* transb, const int64_t* n, const int64_t* k, const T* alpha,      \

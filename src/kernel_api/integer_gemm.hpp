@@ -9,7 +9,7 @@
 // C := alpha * (op(A) + ao) * (op(B) + bo) + beta * C + co; offsetc says what co holds: 'F' one
 // value, 'R' one for each column, 'C' one for each row. None of the offsets may be null.
 // Sums of two 8-bit products are clamped to 16 bits, but not by GEMM on processors with dot-product
-// instructions.
+// instructions. Sums over k, before alpha scales them, and results have to fit 32 bits.
 #define INTEGER_GEMM(name, A, B)                                                                   \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_xgemm_##name, const char* transa, const char* transb,    \
                       const char* offsetc, const int64_t* m, const int64_t* n, const int64_t* k,   \

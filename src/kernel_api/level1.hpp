@@ -18,6 +18,7 @@ static_assert(sizeof(ModifiedRotation<float>) == 20 && sizeof(ModifiedRotation<d
 
 // ---- one or two vectors, any increments ----
 
+// amax and amin count from 1; they answer 0 to increments below 1.
 #define VECTORS(p, T)                                                                              \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##axpy, const int64_t* n, const T* alpha,            \
                       const T* x, const int64_t* incx, T* y, const int64_t* incy)                  \

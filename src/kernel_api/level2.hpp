@@ -42,7 +42,8 @@ SYMMETRIC(zhemv, ComplexDouble)
 #undef SYMMETRIC
 
 // One thread's part of SYMV: the columns `first` to `last`, counted from 1, on contiguous vectors.
-// `overwrite` other than 0: y need not be set before.
+// It adds to the rows of y up to `last` (upper) or from `first` on (lower), or sets them if
+// `overwrite` is not 0.
 #define SYMMETRIC_PART(p, T)                                                                     \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##symv_kernel, const char* uplo, const int64_t* n, \
                       const int64_t* first, const int64_t* last, const T* alpha, const T* a,     \
@@ -50,7 +51,8 @@ SYMMETRIC(zhemv, ComplexDouble)
 QEL_FOR_SD(SYMMETRIC_PART)
 #undef SYMMETRIC_PART
 
-// The in_thread form computes k of the n elements; xs is a contiguous copy of the incoming ones.
+// The in_thread form computes k of the n elements, the first ones if op(A) is upper, else the last.
+// x begins with these, a with their rows of op(A); xs is a contiguous copy of all n.
 #define TRIANGULAR(p, T)                                                                        \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##trmv, const char* uplo, const char* trans,      \
                       const char* diag, const int64_t* n, const T* a, const int64_t* lda, T* x, \

@@ -1,15 +1,14 @@
 #pragma once
 
-// LU factorisations of small matrices, solutions and inverses from them, in the argument order of
-// the LAPACK routines. Everything goes by address; matrices are column-major, pivot indices count
-// from 1.
+// LU factorisations, solutions and inverses from them, in the argument order of the LAPACK
+// routines: made for small matrices, but right for any. Everything goes by address; matrices are
+// column-major, pivot indices count from 1. info is to be 0 before a call: not every one writes it.
 
 #include "kernel_api/function.hpp"
 
 #define LU(p, T)                                                                                \
   QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##p##getrf_small, const int64_t* m,              \
                       const int64_t* n, T* a, const int64_t* lda, int64_t* ipiv, int64_t* info) \
-  /* info is to be 0 before the call */                                                         \
   QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##p##getrfnp_small, const int64_t* m,            \
                       const int64_t* n, T* a, const int64_t* lda, int64_t* info)                \
   QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##p##getc2, const int64_t* n, T* a,              \

@@ -26,6 +26,7 @@ MIXED(scgemm, float, ComplexFloat)
 MIXED(dzgemm, double, ComplexDouble)
 #undef MIXED
 
+// The parts of alpha * op(B), m by n.
 QEL_KERNEL_FUNCTION(void, qel_blas_avx2_dzgemm_copyb, const char* transb, const int64_t* m,
                     const int64_t* n, const ComplexDouble* b, const int64_t* ldb, double* re,
                     double* im, const int64_t* ldo, const ComplexDouble* alpha)

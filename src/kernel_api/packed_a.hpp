@@ -5,8 +5,9 @@
 // bring the same A and alpha, and see no change of its elements until it is packed again.
 //
 // The last arguments of the team form: team, teams, panel of B, panels of B, thread, threads of the
-// team, and its barrier. Results: 0 when the phase is done; 1 when it is not, or when a product was
-// computed without the packed A.
+// team, and its barrier. Thread 0 of team 0 creates and destroys while the caller holds the others
+// back; all threads pack and compute. Results: 0 when the phase is done; 1 when it is not, or when
+// a product was computed without the packed A.
 
 #include "kernel_api/function.hpp"
 

@@ -48,6 +48,7 @@
   QEL_KERNEL_FUNCTION(void, qel_trans_avx2_qel_##p##imatcopy, QEL_IMATCOPY(T))                     \
   /* c = alpha * op(a) + beta * op(b), for c of rows by cols; c may be a, b or both */             \
   QEL_KERNEL_FUNCTION(void, qel_trans_avx2_qel_##p##omatadd, QEL_OMATADD(T))                       \
+  /* here c may be a or b only where that is not transposed and has the leading dimension ldc */   \
   QEL_KERNEL_FUNCTION(void, qel_trans_avx2_qel_##p##omatadd_seq, QEL_OMATADD(T))                   \
   QEL_KERNEL_FUNCTION(void, qel_trans_avx2_qel_##p##imatcopy_batch_strided,                        \
                       QEL_IMATCOPY_STRIDED(T))                                                     \

@@ -1,9 +1,9 @@
 #pragma once
 
 // Matrix-vector products whose sums are kept in a precision of the caller's choice: `prec` is 211
-// for single, 212 for double and 214 for twice double. The forms with a 2 take x as the sum of two
-// vectors. Everything goes by address; matrices are column-major. All but gemv may read y even
-// where beta is 0: it has to be set.
+// for single, 212 for double and 214 for twice double, which makes NaN of infinities. The forms
+// with a 2 take x as the sum of two vectors. Everything goes by address; matrices are column-major.
+// All but gemv may read y even where beta is 0: it has to be set.
 //
 // trans is 111 for A, 112 for its transpose, 113 for the conjugate transpose; uplo is 121 for the
 // upper triangle, 122 for the lower one. Messages count a storage order in front of the arguments.
