@@ -1,11 +1,12 @@
 #!/usr/bin/env bash
 # install.sh SOURCES BUILD COMPILER: a program outside finds the installed libraries and headers by CMake and
-# by pkg-config.
+# by pkg-config. All macros of the headers begin with QEL_.
 set -eu
 directory=$(mktemp -d)
 trap 'rm -r "$directory"' EXIT
 cd "$directory"
 cmake --install "$2" --prefix "$directory/installed" >/dev/null
+if grep -rE '^ *# *define ' installed/include | grep -v 'define QEL_'; then exit 1; fi
 cp "$1/examples/sparse.cpp" .
 cat >CMakeLists.txt <<'END'
 cmake_minimum_required(VERSION 3.20)

@@ -5,7 +5,7 @@
 
 #include "core_api/function.hpp"
 
-#define GEMM_GEMV(p, T)                                                                            \
+#define QEL_GEMM_GEMV(p, T)                                                                        \
   QEL_CORE_FUNCTION(void, qel_blas_##p##gemm, const char* transa, const char* transb,              \
                     const int64_t* m, const int64_t* n, const int64_t* k, const T* alpha,          \
                     const T* a, const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, \
@@ -13,38 +13,38 @@
   QEL_CORE_FUNCTION(void, qel_blas_##p##gemv, const char* trans, const int64_t* m,                 \
                     const int64_t* n, const T* alpha, const T* a, const int64_t* lda, const T* x,  \
                     const int64_t* incx, const T* beta, T* y, const int64_t* incy)
-QEL_FOR_SDCZ(GEMM_GEMV)
-#undef GEMM_GEMV
+QEL_FOR_SDCZ(QEL_GEMM_GEMV)
+#undef QEL_GEMM_GEMV
 
 // A := A + alpha * x * y' and, with complex elements, conj(y)'.
-#define GER(name, T)                                                                            \
+#define QEL_GER(name, T)                                                                        \
   QEL_CORE_FUNCTION(void, name, const int64_t* m, const int64_t* n, const T* alpha, const T* x, \
                     const int64_t* incx, const T* y, const int64_t* incy, T* a,                 \
                     const int64_t* lda)
-GER(qel_blas_dger, double)
-GER(qel_blas_cgerc, ComplexFloat)
-#undef GER
+QEL_GER(qel_blas_dger, double)
+QEL_GER(qel_blas_cgerc, ComplexFloat)
+#undef QEL_GER
 
-#define AXPY(name, T, Int)                                                                       \
+#define QEL_AXPY(name, T, Int)                                                                   \
   QEL_CORE_FUNCTION(void, name, const Int* n, const T* alpha, const T* x, const Int* incx, T* y, \
                     const Int* incy)
-#define DOT(name, T, Int) \
+#define QEL_DOT(name, T, Int) \
   QEL_CORE_FUNCTION(T, name, const Int* n, const T* x, const Int* incx, const T* y, const Int* incy)
-#define DOTU(name, T, Int)                                                                        \
+#define QEL_DOTU(name, T, Int)                                                                    \
   QEL_CORE_FUNCTION(void, name, T* result, const Int* n, const T* x, const Int* incx, const T* y, \
                     const Int* incy)
-#define BOTH_WIDTHS_AXPY(p, T) \
-  AXPY(qel_blas_##p##axpy, T, int64_t) AXPY(qel_blas_lp64_##p##axpy, T, int32_t)
-#define BOTH_WIDTHS_DOT(p, T) \
-  DOT(qel_blas_##p##dot, T, int64_t) DOT(qel_blas_lp64_##p##dot, T, int32_t)
-#define BOTH_WIDTHS_DOTU(p, T) \
-  DOTU(qel_blas_##p##dotu, T, int64_t) DOTU(qel_blas_lp64_##p##dotu, T, int32_t)
-QEL_FOR_SDCZ(BOTH_WIDTHS_AXPY)
-QEL_FOR_SD(BOTH_WIDTHS_DOT)
-QEL_FOR_CZ(BOTH_WIDTHS_DOTU)
-#undef AXPY
-#undef DOT
-#undef DOTU
-#undef BOTH_WIDTHS_AXPY
-#undef BOTH_WIDTHS_DOT
-#undef BOTH_WIDTHS_DOTU
+#define QEL_BOTH_WIDTHS_AXPY(p, T) \
+  QEL_AXPY(qel_blas_##p##axpy, T, int64_t) QEL_AXPY(qel_blas_lp64_##p##axpy, T, int32_t)
+#define QEL_BOTH_WIDTHS_DOT(p, T) \
+  QEL_DOT(qel_blas_##p##dot, T, int64_t) QEL_DOT(qel_blas_lp64_##p##dot, T, int32_t)
+#define QEL_BOTH_WIDTHS_DOTU(p, T) \
+  QEL_DOTU(qel_blas_##p##dotu, T, int64_t) QEL_DOTU(qel_blas_lp64_##p##dotu, T, int32_t)
+QEL_FOR_SDCZ(QEL_BOTH_WIDTHS_AXPY)
+QEL_FOR_SD(QEL_BOTH_WIDTHS_DOT)
+QEL_FOR_CZ(QEL_BOTH_WIDTHS_DOTU)
+#undef QEL_AXPY
+#undef QEL_DOT
+#undef QEL_DOTU
+#undef QEL_BOTH_WIDTHS_AXPY
+#undef QEL_BOTH_WIDTHS_DOT
+#undef QEL_BOTH_WIDTHS_DOTU

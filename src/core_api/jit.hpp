@@ -7,13 +7,13 @@
 
 // 0: `out` holds a handle. 2: nothing to release. Anything else: `out` is null or a handle to
 // destroy.
-#define JIT(p, T)                                                                                  \
+#define QEL_JIT(p, T)                                                                              \
   QEL_CORE_FUNCTION(int32_t, qel_blas_jit_##p##gemm_generate_internal,                             \
                     qel::JitGemmHandle<T>** out, char layout, char transa, char transb, int64_t m, \
                     int64_t n, int64_t k, const T* alpha, int64_t lda, int64_t ldb, const T* beta, \
                     int64_t ldc, int32_t one, qel::JitGemmHandle<T>::Entry fallback)
-QEL_FOR_SDCZ(JIT)
-#undef JIT
+QEL_FOR_SDCZ(QEL_JIT)
+#undef QEL_JIT
 
 // The cache of kernels: 4096 buckets, each a list under a lock of its own, and one count. The write
 // form makes an entry the first of its bucket; its `next` already holds the old one.

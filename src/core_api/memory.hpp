@@ -23,8 +23,9 @@ inline bool usable(const void* block, const char* routine) {
 // of in the routine's name if one is given.
 template <class T>
 struct Work {
-  Work(int64_t n, size_t alignment, const char* routine = nullptr)
-      : n(n), data(n > 0 ? static_cast<T*>(qel_serv_allocate(n * sizeof(T), alignment)) : nullptr) {
+  Work(int64_t count, size_t alignment, const char* routine = nullptr)
+      : n(count),
+        data(n > 0 ? static_cast<T*>(qel_serv_allocate(n * sizeof(T), alignment)) : nullptr) {
     if (refused() && routine) qel_serv_check_ptr_and_warn(data, routine);
   }
   ~Work() {

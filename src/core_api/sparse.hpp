@@ -27,12 +27,12 @@ struct HintRecord;
       M(bsr, mv, __VA_ARGS__) M(bsr, mm, __VA_ARGS__) M(bsr, trsv, __VA_ARGS__)         \
           M(bsr, trsm, __VA_ARGS__) M(bsr, lu_smoother, __VA_ARGS__)
 
-#define OPTIMIZE(format, task, w, Int)                                                      \
+#define QEL_OPTIMIZE(format, task, w, Int)                                                  \
   QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_optimize_##format##_##task##_##w, \
                     qel::sparse::SparseMatrixHandle<Int>* a, qel::sparse::HintRecord* hint)
-QEL_SPARSE_OPTIMIZE(OPTIMIZE, i4, int32_t)
-QEL_SPARSE_OPTIMIZE(OPTIMIZE, i8, int64_t)
-#undef OPTIMIZE
+QEL_SPARSE_OPTIMIZE(QEL_OPTIMIZE, i4, int32_t)
+QEL_SPARSE_OPTIMIZE(QEL_OPTIMIZE, i8, int64_t)
+#undef QEL_OPTIMIZE
 
 // ---- products with a vector ----
 
@@ -40,12 +40,12 @@ QEL_SPARSE_OPTIMIZE(OPTIMIZE, i8, int64_t)
 #define QEL_SPARSE_MV(T, Int)                                                             \
   qel::sparse::SparseOp operation, const qel::sparse::SparseMatrixDescriptor *descriptor, \
       const qel::sparse::SparseMatrixHandle<Int>*a, T alpha, const T *x, T beta, T *y
-#define PRODUCTS(w, Int, p, T)                                                                    \
+#define QEL_PRODUCTS(w, Int, p, T)                                                                \
   QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_mv_##w, QEL_SPARSE_MV(T, Int))    \
   QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_dotmv_##w, QEL_SPARSE_MV(T, Int), \
                     T* dot)
-QEL_SPARSE_SDCZ(PRODUCTS)
-#undef PRODUCTS
+QEL_SPARSE_SDCZ(QEL_PRODUCTS)
+#undef QEL_PRODUCTS
 
 // ---- products with a dense matrix ----
 
@@ -54,10 +54,10 @@ QEL_SPARSE_SDCZ(PRODUCTS)
   qel::sparse::SparseOp operation, const qel::sparse::SparseMatrixDescriptor *descriptor,      \
       const qel::sparse::SparseMatrixHandle<Int>*a, T alpha, qel::sparse::MatrixLayout layout, \
       const T *b, Int columns, Int ldb, T beta, T *c, Int ldc
-#define PRODUCT(w, Int, p, T) \
+#define QEL_PRODUCT(w, Int, p, T) \
   QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_mm_##w, QEL_SPARSE_MM(T, Int))
-QEL_SPARSE_SDCZ(PRODUCT)
-#undef PRODUCT
+QEL_SPARSE_SDCZ(QEL_PRODUCT)
+#undef QEL_PRODUCT
 
 // ---- triangular solves ----
 
@@ -71,11 +71,11 @@ QEL_SPARSE_SDCZ(PRODUCT)
   qel::sparse::SparseOp operation, const qel::sparse::SparseMatrixDescriptor *descriptor,      \
       const qel::sparse::SparseMatrixHandle<Int>*a, T alpha, qel::sparse::MatrixLayout layout, \
       const T *b, Int columns, Int ldb, T *x, Int ldx
-#define SOLVES(w, Int, p, T)                                                                       \
+#define QEL_SOLVES(w, Int, p, T)                                                                   \
   QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_trsv_##w, QEL_SPARSE_TRSV(T, Int)) \
   QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_trsm_##w, QEL_SPARSE_TRSM(T, Int))
-QEL_SPARSE_SDCZ(SOLVES)
-#undef SOLVES
+QEL_SPARSE_SDCZ(QEL_SOLVES)
+#undef QEL_SOLVES
 
 // ---- smoothers ----
 
@@ -94,7 +94,7 @@ QEL_SPARSE_SDCZ(SOLVES)
 #define QEL_SPARSE_SORV(T, Int)                                         \
   uint32_t kind, const qel::sparse::SparseMatrixDescriptor *descriptor, \
       const qel::sparse::SparseMatrixHandle<Int>*a, T omega, T alpha, const T *b, T *x
-#define SMOOTHERS(w, Int, p, T)                                                  \
+#define QEL_SMOOTHERS(w, Int, p, T)                                              \
   QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_symgs_##w,       \
                     QEL_SPARSE_SMOOTH(T, Int))                                   \
   QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_symgs_mv_##w,    \
@@ -102,5 +102,5 @@ QEL_SPARSE_SDCZ(SOLVES)
   QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_lu_smoother_##w, \
                     QEL_SPARSE_LU_SMOOTHER(T, Int))                              \
   QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_sorv_##w, QEL_SPARSE_SORV(T, Int))
-QEL_SPARSE_SDCZ(SMOOTHERS)
-#undef SMOOTHERS
+QEL_SPARSE_SDCZ(QEL_SMOOTHERS)
+#undef QEL_SMOOTHERS

@@ -22,10 +22,10 @@
       qel::sparse::MatrixLayout layout_b, Int ldb, T alpha, T beta, T *c,                    \
       qel::sparse::MatrixLayout layout, Int ldc
 
-#define PRODUCTS(w, Int, p, T)                                                                   \
+#define QEL_PRODUCTS(w, Int, p, T)                                                               \
   QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_add_##w, QEL_SPARSE_ADD(T, Int)) \
   QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_syrkd_##w,                       \
                     QEL_SPARSE_SYRKD(T, Int))                                                    \
   QEL_CORE_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_syprd_##w, QEL_SPARSE_SYPRD(T, Int))
-QEL_SPARSE_SDCZ(PRODUCTS)
-#undef PRODUCTS
+QEL_SPARSE_SDCZ(QEL_PRODUCTS)
+#undef QEL_PRODUCTS

@@ -15,7 +15,7 @@ using SquareWorker = void (*)(size_t n, T* ab, size_t lda, int32_t thread, int32
 }  // namespace qel
 
 // The square transposition answers 0 when it left the matrix as it was.
-#define TRANS(p, T)                                                                               \
+#define QEL_TRANS(p, T)                                                                           \
   QEL_CORE_FUNCTION(void, qel_trans_qel_##p##omatcopy2_par, QEL_OMATCOPY2(T))                     \
   QEL_CORE_FUNCTION(void, qel_trans_qel_##p##omatadd_par, QEL_OMATADD(T))                         \
   QEL_CORE_FUNCTION(int32_t, qel_trans_qel_##p##imatcopy_square_t_par, size_t n, T* ab,           \
@@ -25,5 +25,5 @@ using SquareWorker = void (*)(size_t n, T* ab, size_t lda, int32_t thread, int32
   QEL_CORE_FUNCTION(void, qel_trans_qel_##p##omatadd_batch_strided_par, QEL_OMATADD_STRIDED(T))   \
   QEL_CORE_FUNCTION(void, qel_trans_qel_##p##imatcopy_batch_par, QEL_IMATCOPY_GROUPS(T))          \
   QEL_CORE_FUNCTION(void, qel_trans_qel_##p##omatcopy_batch_par, QEL_OMATCOPY_GROUPS(T))
-QEL_FOR_SDCZ(TRANS)
-#undef TRANS
+QEL_FOR_SDCZ(QEL_TRANS)
+#undef QEL_TRANS

@@ -11,7 +11,7 @@
 // Layout 101 is row-major, 102 column-major; op 111 none, 112 transpose, 113 conjugate transpose;
 // triangle 121 upper, 122 lower; diagonal 131 as stored, 132 ones; side 141 left, 142 right. For
 // real elements 113 is 112. With any other operation or diagonal trsm only multiplies B by alpha.
-#define COMPACT(p, T)                                                                            \
+#define QEL_COMPACT(p, T)                                                                        \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##gepack_compact, int32_t layout, int64_t m,       \
                       int64_t n, const T* const* a, int64_t lda, qel::Real<T>* ap, int64_t ldap, \
                       int32_t format, int64_t matrices)                                          \
@@ -27,5 +27,5 @@
                       int32_t uplo, int32_t transa, int32_t diag, int64_t m, int64_t n, T alpha, \
                       const qel::Real<T>* a, int64_t lda, qel::Real<T>* b, int64_t ldb,          \
                       int32_t format, int64_t matrices)
-QEL_FOR_SDCZ(COMPACT)
-#undef COMPACT
+QEL_FOR_SDCZ(QEL_COMPACT)
+#undef QEL_COMPACT

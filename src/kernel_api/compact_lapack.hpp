@@ -7,7 +7,7 @@
 #include "base/types.hpp"
 #include "kernel_api/function.hpp"
 
-#define COMPACT(p, T)                                                                             \
+#define QEL_COMPACT(p, T)                                                                         \
   QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##p##getrfnp_compact_ps, const int32_t* layout,    \
                       const int64_t* m, const int64_t* n, qel::Real<T>* a, const int64_t* lda,    \
                       int64_t* info, const int32_t* format, const int64_t* matrices)              \
@@ -23,5 +23,5 @@
                       const int64_t* m, const int64_t* n, qel::Real<T>* a, const int64_t* lda,    \
                       qel::Real<T>* tau, qel::Real<T>* work, const int64_t* lwork, int64_t* info, \
                       const int32_t* format, const int64_t* matrices)
-QEL_FOR_SDCZ(COMPACT)
-#undef COMPACT
+QEL_FOR_SDCZ(QEL_COMPACT)
+#undef QEL_COMPACT

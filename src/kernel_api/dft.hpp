@@ -173,7 +173,7 @@ QEL_KERNEL_FUNCTION(int32_t, qel_dft_avx2_dfti_create_node, DftDescriptor** hand
 #define QEL_DFT_CLASSES(M)       \
   M(sc, DFT_SINGLE, DFT_COMPLEX) \
   M(sr, DFT_SINGLE, DFT_REAL) M(dc, DFT_DOUBLE, DFT_COMPLEX) M(dr, DFT_DOUBLE, DFT_REAL)
-#define CLASS(p, ...)                                                                           \
+#define QEL_CLASS(p, ...)                                                                       \
   QEL_KERNEL_FUNCTION(int32_t, qel_dft_avx2_dfti_create_##p##1d, DftDescriptor** handle,        \
                       int64_t length, DftArena* arena)                                          \
   QEL_KERNEL_FUNCTION(int32_t, qel_dft_avx2_dfti_create_##p##md, DftDescriptor** handle,        \
@@ -182,22 +182,22 @@ QEL_KERNEL_FUNCTION(int32_t, qel_dft_avx2_dfti_create_node, DftDescriptor** hand
   QEL_KERNEL_FUNCTION(DftDescriptor*, qel_dft_avx2_dfti_set_bkdlist_##p##1d,                    \
                       DftDescriptor** handle)                                                   \
   QEL_KERNEL_FUNCTION(DftDescriptor*, qel_dft_avx2_dfti_set_bkdlist_##p##md, DftDescriptor** handle)
-QEL_DFT_CLASSES(CLASS)
-#undef CLASS
+QEL_DFT_CLASSES(QEL_CLASS)
+#undef QEL_CLASS
 
 // ---- commits that need no list ----
 
-#define COMMIT(name) \
+#define QEL_COMMIT(name) \
   QEL_KERNEL_FUNCTION(int32_t, qel_dft_avx2_commit_descriptor_core_##name, DftDescriptor*)
-COMMIT(s_c2c_1d)
-COMMIT(s_c2c_md)
-COMMIT(s_r2c_1d)
-COMMIT(s_r2c_md)
-COMMIT(d_c2c_1d)
-COMMIT(d_c2c_md)
-COMMIT(d_r2c_1d)
-COMMIT(d_r2c_md)
-#undef COMMIT
+QEL_COMMIT(s_c2c_1d)
+QEL_COMMIT(s_c2c_md)
+QEL_COMMIT(s_r2c_1d)
+QEL_COMMIT(s_r2c_md)
+QEL_COMMIT(d_c2c_1d)
+QEL_COMMIT(d_c2c_md)
+QEL_COMMIT(d_r2c_1d)
+QEL_COMMIT(d_r2c_md)
+#undef QEL_COMMIT
 
 // ---- reports ----
 

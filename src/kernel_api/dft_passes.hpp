@@ -55,7 +55,7 @@
   C *data, const int64_t *count, const int64_t *dimension, const DftNode *first, \
       DftNode::Kernel kernel, const DftNode *node, void *work
 
-#define PASSES(r, c, R, C)                                                                         \
+#define QEL_PASSES(r, c, R, C)                                                                     \
   QEL_KERNEL_FUNCTION(int32_t, qel_dft_avx2_x##c##forward, QEL_DFT_SAME(void))                     \
   QEL_KERNEL_FUNCTION(int32_t, qel_dft_avx2_x##c##backward, QEL_DFT_SAME(void))                    \
   QEL_KERNEL_FUNCTION(int32_t, qel_dft_avx2_x##c##forward_out, QEL_DFT_APART(void, void))          \
@@ -112,16 +112,16 @@
                       int64_t ld, C* strided, int64_t step, int64_t distance)                      \
   QEL_KERNEL_FUNCTION(void, qel_dft_avx2_dft_##c##r##scal, const int64_t* n, const R* alpha, C* x, \
                       const int64_t* incx)
-PASSES(s, c, float, ComplexFloat)
-PASSES(d, z, double, ComplexDouble)
-#undef PASSES
+QEL_PASSES(s, c, float, ComplexFloat)
+QEL_PASSES(d, z, double, ComplexDouble)
+#undef QEL_PASSES
 
 // Nothing is copied when an increment is 0; negative ones lead back from the given element.
-#define COPY(p, T)                                                                    \
+#define QEL_COPY(p, T)                                                                \
   QEL_KERNEL_FUNCTION(void, qel_dft_avx2_dft_##p##copy, const int64_t* n, const T* x, \
                       const int64_t* incx, T* y, const int64_t* incy)
-QEL_FOR_SDCZ(COPY)
-#undef COPY
+QEL_FOR_SDCZ(QEL_COPY)
+#undef QEL_COPY
 
 // ---- long lines as planes of p rows and q columns ----
 
@@ -132,7 +132,7 @@ struct DftFourStep {
   uint32_t avoids_workspace;  // no work array between the steps
 };
 
-#define FOUR_STEP(c, C)                                                                            \
+#define QEL_FOUR_STEP(c, C)                                                                        \
   /* Makes the record of a committed line: 0, 1 without memory, 102 for a prime length. */         \
   QEL_KERNEL_FUNCTION(int32_t, qel_dft_avx2_x##c##_init_data_1d_via_2d, DftNode* node,             \
                       DftDescriptor* descriptor)                                                   \
@@ -147,5 +147,5 @@ struct DftFourStep {
   QEL_KERNEL_FUNCTION(int32_t, qel_dft_avx2_x##c##_4step_3, C* data, int64_t stride, int64_t q,    \
                       int64_t ld_q, DftNode::Kernel kernel, int64_t count, const DftNode* inner,   \
                       void* work, qel::Real<C> scale)
-QEL_FOR_CZ(FOUR_STEP)
-#undef FOUR_STEP
+QEL_FOR_CZ(QEL_FOUR_STEP)
+#undef QEL_FOUR_STEP

@@ -12,7 +12,7 @@ QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_dgeev_small, const char* jobvl, con
                     double* vl, const int64_t* ldvl, double* vr, const int64_t* ldvr, double* work,
                     const int64_t* lwork, int64_t* info)
 
-#define SECULAR(p, T)                                                                            \
+#define QEL_SECULAR(p, T)                                                                        \
   QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##p##lasd4, const int64_t* n, const int64_t* i,   \
                       const T* d, const T* z, T* delta, const T* rho, T* sigma, T* work,         \
                       int64_t* info)                                                             \
@@ -21,5 +21,5 @@ QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_dgeev_small, const char* jobvl, con
                       T* dsigma, T* u, const int64_t* ldu, const T* u2, const int64_t* ldu2,     \
                       T* vt, const int64_t* ldvt, T* vt2, const int64_t* ldvt2,                  \
                       const int64_t* idxc, const int64_t* ctot, T* z, int64_t* info)
-QEL_FOR_SD(SECULAR)
-#undef SECULAR
+QEL_FOR_SD(QEL_SECULAR)
+#undef QEL_SECULAR

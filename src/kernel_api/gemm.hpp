@@ -9,7 +9,7 @@
 // GEMMT computes one triangle of C, GEMMGER the product of a column and a row with increments: with
 // negative ones, too, a and b name element 0. Of the others map_thread_to_kernel comes first: it
 // fills the blocking record that they read.
-#define GEMM_FAMILY(p, T)                                                                          \
+#define QEL_GEMM_FAMILY(p, T)                                                                      \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##gemmt, const char* uplo, const char* transa,       \
                       const char* transb, const int64_t* n, const int64_t* k, const T* alpha,      \
                       const T* a, const int64_t* lda, const T* b, const int64_t* ldb,              \
@@ -29,35 +29,35 @@
                       qel::gemm_bufs* bufs)                                                        \
   QEL_KERNEL_FUNCTION(int32_t, qel_blas_avx2_##p##gemm_get_bufs, qel::gemm_bufs* bufs)             \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##p##gemm_free_bufs, qel::gemm_bufs* bufs)
-QEL_FOR_SDCZ(GEMM_FAMILY)
-#undef GEMM_FAMILY
+QEL_FOR_SDCZ(QEL_GEMM_FAMILY)
+#undef QEL_GEMM_FAMILY
 
 // Pack one block of op(A) or op(B). The core library leaves out the last argument, which is for
 // operands with a diagonal.
-#define PACK(name, T)                                                             \
+#define QEL_PACK(name, T)                                                         \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##name, const qel::GemmMatDesc* source, \
                       qel::GemmMatDesc* panel, const T* factor, const int64_t* diagonal)
-PACK(dgemm_copyan, double)
-PACK(dgemm_copyat, double)
-PACK(dgemm_copybn, double)
-PACK(dgemm_copybt, double)
-PACK(zgemm_copyan, ComplexDouble)
-PACK(zgemm_copyat, ComplexDouble)
-PACK(zgemm_copyac, ComplexDouble)
-PACK(zgemm_copybn, ComplexDouble)
-PACK(zgemm_copybt, ComplexDouble)
-PACK(zgemm_copybc, ComplexDouble)
-#undef PACK
+QEL_PACK(dgemm_copyan, double)
+QEL_PACK(dgemm_copyat, double)
+QEL_PACK(dgemm_copybn, double)
+QEL_PACK(dgemm_copybt, double)
+QEL_PACK(zgemm_copyan, ComplexDouble)
+QEL_PACK(zgemm_copyat, ComplexDouble)
+QEL_PACK(zgemm_copyac, ComplexDouble)
+QEL_PACK(zgemm_copybn, ComplexDouble)
+QEL_PACK(zgemm_copybt, ComplexDouble)
+QEL_PACK(zgemm_copybc, ComplexDouble)
+#undef QEL_PACK
 
 // Operand 'A', m by k, or 'B', k by n, for a caller to keep: the size of its buffer in bytes, and
 // alpha * op(X) written there column by column, as a matrix that GEMM takes with 'N' and 1. The
 // size leaves megabytes free: ldd elements for each column would do.
-#define PACKED_GEMM(p, T)                                                                      \
+#define QEL_PACKED_GEMM(p, T)                                                                  \
   QEL_KERNEL_FUNCTION(int64_t, qel_blas_avx2_##p##gemm_pack_get_size, const char* identifier,  \
                       const int64_t* m, const int64_t* n, const int64_t* k)                    \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##gemm_pack, const char* identifier,             \
                       const char* trans, const int64_t* m, const int64_t* n, const int64_t* k, \
                       const T* alpha, const T* source, const int64_t* ld, T* out,              \
                       const int64_t* ldd)
-QEL_FOR_SD(PACKED_GEMM)
-#undef PACKED_GEMM
+QEL_FOR_SD(QEL_PACKED_GEMM)
+#undef QEL_PACKED_GEMM

@@ -10,7 +10,7 @@
 // value, 'R' one for each column, 'C' one for each row. None of the offsets may be null.
 // Sums of two 8-bit products are clamped to 16 bits, but not by GEMM on processors with dot-product
 // instructions. Sums over k, before alpha scales them, and results have to fit 32 bits.
-#define INTEGER_GEMM(name, A, B)                                                                   \
+#define QEL_INTEGER_GEMM(name, A, B)                                                               \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_xgemm_##name, const char* transa, const char* transb,    \
                       const char* offsetc, const int64_t* m, const int64_t* n, const int64_t* k,   \
                       const float* alpha, const A* a, const int64_t* lda, const A* ao, const B* b, \
@@ -25,9 +25,9 @@
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_gemm_##name##_initialize_buffers,                        \
                       const qel::IntegerMatDesc* a, const qel::IntegerMatDesc* b,                  \
                       const qel::blk_info* blocking, qel::IntegerBufs* bufs)
-INTEGER_GEMM(s16s16s32, int16_t, int16_t)
-INTEGER_GEMM(s8u8s32, int8_t, uint8_t)
-#undef INTEGER_GEMM
+QEL_INTEGER_GEMM(s16s16s32, int16_t, int16_t)
+QEL_INTEGER_GEMM(s8u8s32, int8_t, uint8_t)
+#undef QEL_INTEGER_GEMM
 
 // y := alpha * A * x + beta * y. Row i of A begins lda bytes behind the one before. A is of signed
 // bytes and x of unsigned ones, or the other way round. With a negative incy, too, y names element

@@ -10,7 +10,7 @@
 
 // Creating returns 0, or 2 without memory. The first character of transa may be 'O', 'U' or 'V' for
 // 'N', 'T' or 'C' with row-major matrices; the second form has the layout, 'C' or 'R', apart.
-#define JIT(p, T)                                                                                \
+#define QEL_JIT(p, T)                                                                            \
   QEL_KERNEL_FUNCTION(int32_t, qel_blas_avx2_qel_jit_create_##p##gemm,                           \
                       qel::JitGemmHandle<T>** out, const char* transa, const char* transb,       \
                       const int64_t* m, const int64_t* n, const int64_t* k, const T* alpha,      \
@@ -25,8 +25,8 @@
                       const char* transb, const int64_t* m, const int64_t* n, const int64_t* k,  \
                       const T* alpha, const T* a, const int64_t* lda, const T* b,                \
                       const int64_t* ldb, const T* beta, T* c, const int64_t* ldc)
-QEL_FOR_SDCZ(JIT)
-#undef JIT
+QEL_FOR_SDCZ(QEL_JIT)
+#undef QEL_JIT
 
 // 0 when the handle is gone or null, 2 when it is none.
 QEL_KERNEL_FUNCTION(int32_t, qel_blas_avx2_qel_jit_destroy, void* handle)

@@ -19,7 +19,7 @@ static_assert(sizeof(ModifiedRotation<float>) == 20 && sizeof(ModifiedRotation<d
 // ---- one or two vectors, any increments ----
 
 // amax and amin count from 1; they answer 0 to increments below 1.
-#define VECTORS(p, T)                                                                              \
+#define QEL_VECTORS(p, T)                                                                          \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##axpy, const int64_t* n, const T* alpha,            \
                       const T* x, const int64_t* incx, T* y, const int64_t* incy)                  \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##axpby, const int64_t* n, const T* alpha,           \
@@ -32,80 +32,80 @@ static_assert(sizeof(ModifiedRotation<float>) == 20 && sizeof(ModifiedRotation<d
                       const int64_t* incx)                                                         \
   QEL_KERNEL_FUNCTION(int64_t, qel_blas_avx2_xi##p##amin, const int64_t* n, const T* x,            \
                       const int64_t* incx)
-QEL_FOR_SDCZ(VECTORS)
-#undef VECTORS
+QEL_FOR_SDCZ(QEL_VECTORS)
+#undef QEL_VECTORS
 
-#define SCAL(p, Factor, T)                                                                         \
+#define QEL_SCAL(p, Factor, T)                                                                     \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##scal, const int64_t* n, const Factor* alpha, T* x, \
                       const int64_t* incx)
-SCAL(s, float, float)
-SCAL(d, double, double)
-SCAL(c, ComplexFloat, ComplexFloat)
-SCAL(z, ComplexDouble, ComplexDouble)
-SCAL(cs, float, ComplexFloat)
-SCAL(zd, double, ComplexDouble)
-#undef SCAL
+QEL_SCAL(s, float, float)
+QEL_SCAL(d, double, double)
+QEL_SCAL(c, ComplexFloat, ComplexFloat)
+QEL_SCAL(z, ComplexDouble, ComplexDouble)
+QEL_SCAL(cs, float, ComplexFloat)
+QEL_SCAL(zd, double, ComplexDouble)
+#undef QEL_SCAL
 
-#define DOT(p, R, T)                                                            \
+#define QEL_DOT(p, R, T)                                                        \
   QEL_KERNEL_FUNCTION(R, qel_blas_avx2_x##p##dot, const int64_t* n, const T* x, \
                       const int64_t* incx, const T* y, const int64_t* incy)
-DOT(s, float, float)
-DOT(d, double, double)
-DOT(ds, double, float)
-#undef DOT
+QEL_DOT(s, float, float)
+QEL_DOT(d, double, double)
+QEL_DOT(ds, double, float)
+#undef QEL_DOT
 QEL_KERNEL_FUNCTION(float, qel_blas_avx2_xsdsdot, const int64_t* n, const float* sb, const float* x,
                     const int64_t* incx, const float* y, const int64_t* incy)
 
-#define COMPLEX_DOTS(p, T)                                                                     \
+#define QEL_COMPLEX_DOTS(p, T)                                                                 \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##dotc, T* result, const int64_t* n, const T* x, \
                       const int64_t* incx, const T* y, const int64_t* incy)                    \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##dotu, T* result, const int64_t* n, const T* x, \
                       const int64_t* incx, const T* y, const int64_t* incy)
-QEL_FOR_CZ(COMPLEX_DOTS)
-#undef COMPLEX_DOTS
+QEL_FOR_CZ(QEL_COMPLEX_DOTS)
+#undef QEL_COMPLEX_DOTS
 
-#define NORMS(p, T)                                                                         \
+#define QEL_NORMS(p, T)                                                                     \
   QEL_KERNEL_FUNCTION(qel::Real<T>, qel_blas_avx2_x##p##asum, const int64_t* n, const T* x, \
                       const int64_t* incx)                                                  \
   QEL_KERNEL_FUNCTION(qel::Real<T>, qel_blas_avx2_x##p##nrm2, const int64_t* n, const T* x, \
                       const int64_t* incx)
-QEL_FOR_SD(NORMS)
-NORMS(sc, ComplexFloat)
-NORMS(dz, ComplexDouble)
-#undef NORMS
+QEL_FOR_SD(QEL_NORMS)
+QEL_NORMS(sc, ComplexFloat)
+QEL_NORMS(dz, ComplexDouble)
+#undef QEL_NORMS
 
 // ---- rotations ----
 
-#define ROT(p, T, S)                                                                              \
+#define QEL_ROT(p, T, S)                                                                          \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##rot, const int64_t* n, T* x, const int64_t* incx, \
                       T* y, const int64_t* incy, const qel::Real<T>* c, const S* s)
-ROT(s, float, float)
-ROT(d, double, double)
-ROT(cs, ComplexFloat, float)
-ROT(zd, ComplexDouble, double)
-ROT(c, ComplexFloat, ComplexFloat)
-ROT(z, ComplexDouble, ComplexDouble)
-#undef ROT
+QEL_ROT(s, float, float)
+QEL_ROT(d, double, double)
+QEL_ROT(cs, ComplexFloat, float)
+QEL_ROT(zd, ComplexDouble, double)
+QEL_ROT(c, ComplexFloat, ComplexFloat)
+QEL_ROT(z, ComplexDouble, ComplexDouble)
+#undef QEL_ROT
 
-#define ROTG(p, T) \
+#define QEL_ROTG(p, T) \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##p##rotg, T* a, T* b, qel::Real<T>* c, T* s)
-QEL_FOR_SDCZ(ROTG)
-#undef ROTG
+QEL_FOR_SDCZ(QEL_ROTG)
+#undef QEL_ROTG
 
-#define MODIFIED_ROTATION(p, T)                                                                    \
+#define QEL_MODIFIED_ROTATION(p, T)                                                                \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##rotm, const int64_t* n, T* x, const int64_t* incx, \
                       T* y, const int64_t* incy, const qel::ModifiedRotation<T>* param)            \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##p##rotmg, T* d1, T* d2, T* x1, const T* y1,            \
                       qel::ModifiedRotation<T>* param)
-QEL_FOR_SD(MODIFIED_ROTATION)
-#undef MODIFIED_ROTATION
+QEL_FOR_SD(QEL_MODIFIED_ROTATION)
+#undef QEL_MODIFIED_ROTATION
 
 QEL_KERNEL_FUNCTION(float, qel_blas_avx2_scabs1, const ComplexFloat* z)
 QEL_KERNEL_FUNCTION(double, qel_blas_avx2_dcabs1, const ComplexDouble* z)
 
 // ---- a compressed vector x beside a full vector y; the indices count from 1 ----
 
-#define COMPRESSED(p, T)                                                                  \
+#define QEL_COMPRESSED(p, T)                                                              \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##p##axpyi, const int64_t* nz, const T* alpha,  \
                       const T* x, const int64_t* indx, T* y)                              \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##p##gthr, const int64_t* nz, const T* y, T* x, \
@@ -114,21 +114,21 @@ QEL_KERNEL_FUNCTION(double, qel_blas_avx2_dcabs1, const ComplexDouble* z)
                       const int64_t* indx)                                                \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##p##sctr, const int64_t* nz, const T* x,       \
                       const int64_t* indx, T* y)
-QEL_FOR_SDCZ(COMPRESSED)
-#undef COMPRESSED
+QEL_FOR_SDCZ(QEL_COMPRESSED)
+#undef QEL_COMPRESSED
 
-#define REAL_COMPRESSED(p, T)                                                                      \
+#define QEL_REAL_COMPRESSED(p, T)                                                                  \
   QEL_KERNEL_FUNCTION(T, qel_blas_avx2_##p##doti, const int64_t* nz, const T* x,                   \
                       const int64_t* indx, const T* y)                                             \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##p##roti, const int64_t* nz, T* x, const int64_t* indx, \
                       T* y, const T* c, const T* s)
-QEL_FOR_SD(REAL_COMPRESSED)
-#undef REAL_COMPRESSED
+QEL_FOR_SD(QEL_REAL_COMPRESSED)
+#undef QEL_REAL_COMPRESSED
 
-#define COMPLEX_COMPRESSED(p, T)                                                                \
+#define QEL_COMPLEX_COMPRESSED(p, T)                                                            \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##p##dotci, T* result, const int64_t* nz, const T* x, \
                       const int64_t* indx, const T* y)                                          \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##p##dotui, T* result, const int64_t* nz, const T* x, \
                       const int64_t* indx, const T* y)
-QEL_FOR_CZ(COMPLEX_COMPRESSED)
-#undef COMPLEX_COMPRESSED
+QEL_FOR_CZ(QEL_COMPLEX_COMPRESSED)
+#undef QEL_COMPLEX_COMPRESSED

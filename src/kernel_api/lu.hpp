@@ -6,7 +6,7 @@
 
 #include "kernel_api/function.hpp"
 
-#define LU(p, T)                                                                                \
+#define QEL_LU(p, T)                                                                            \
   QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##p##getrf_small, const int64_t* m,              \
                       const int64_t* n, T* a, const int64_t* lda, int64_t* ipiv, int64_t* info) \
   QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##p##getrfnp_small, const int64_t* m,            \
@@ -22,5 +22,5 @@
                       int64_t* info)                                                            \
   QEL_KERNEL_FUNCTION(void, qel_lapack_ps_avx2_##p##getrinp_small, const int64_t* n, T* a,      \
                       const int64_t* lda, T* work, const int64_t* lwork, int64_t* info)
-QEL_FOR_SDCZ(LU)
-#undef LU
+QEL_FOR_SDCZ(QEL_LU)
+#undef QEL_LU

@@ -7,7 +7,7 @@
 
 // The work area of a mixed product: one block with four regions of fixed size, each on a page of
 // its own.
-#define MIXED(name, R, T)                                                                          \
+#define QEL_MIXED(name, R, T)                                                                      \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##name, const char* transa, const char* transb,         \
                       const int64_t* m, const int64_t* n, const int64_t* k, const T* alpha,        \
                       const R* a, const int64_t* lda, const T* b, const int64_t* ldb,              \
@@ -22,9 +22,9 @@
                       T* c, const int64_t* ldc, const R* re, const R* im, const int64_t* ldo)      \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##name##_mscale, const int64_t* m, const int64_t* n,     \
                       const T* beta, T* c, const int64_t* ldc)
-MIXED(scgemm, float, ComplexFloat)
-MIXED(dzgemm, double, ComplexDouble)
-#undef MIXED
+QEL_MIXED(scgemm, float, ComplexFloat)
+QEL_MIXED(dzgemm, double, ComplexDouble)
+#undef QEL_MIXED
 
 // The parts of alpha * op(B), m by n.
 QEL_KERNEL_FUNCTION(void, qel_blas_avx2_dzgemm_copyb, const char* transb, const int64_t* m,
@@ -32,21 +32,21 @@ QEL_KERNEL_FUNCTION(void, qel_blas_avx2_dzgemm_copyb, const char* transb, const 
                     double* im, const int64_t* ldo, const ComplexDouble* alpha)
 
 // The copies take plain values.
-#define COPY(name, T)                                                                           \
+#define QEL_COPY(name, T)                                                                       \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_##name, int64_t rows, int64_t cols, const T* source,  \
                       int64_t ld, int64_t row, int64_t col, qel::Real<T>* re, qel::Real<T>* im, \
                       qel::Real<T>* sum)
-#define THREE_PRODUCTS(p, T)                                                                    \
+#define QEL_THREE_PRODUCTS(p, T)                                                                \
   QEL_KERNEL_FUNCTION(void, qel_blas_avx2_x##p##gemm3m, const char* transa, const char* transb, \
                       const int64_t* m, const int64_t* n, const int64_t* k, const T* alpha,     \
                       const T* a, const int64_t* lda, const T* b, const int64_t* ldb,           \
                       const T* beta, T* c, const int64_t* ldc)                                  \
-  COPY(p##gemm3m_copyan, T)                                                                     \
-  COPY(p##gemm3m_copyat, T)                                                                     \
-  COPY(p##gemm3m_copyac, T)                                                                     \
-  COPY(p##gemm3m_copybn, T)                                                                     \
-  COPY(p##gemm3m_copybt, T)                                                                     \
-  COPY(p##gemm3m_copybc, T)
-QEL_FOR_CZ(THREE_PRODUCTS)
-#undef COPY
-#undef THREE_PRODUCTS
+  QEL_COPY(p##gemm3m_copyan, T)                                                                 \
+  QEL_COPY(p##gemm3m_copyat, T)                                                                 \
+  QEL_COPY(p##gemm3m_copyac, T)                                                                 \
+  QEL_COPY(p##gemm3m_copybn, T)                                                                 \
+  QEL_COPY(p##gemm3m_copybt, T)                                                                 \
+  QEL_COPY(p##gemm3m_copybc, T)
+QEL_FOR_CZ(QEL_THREE_PRODUCTS)
+#undef QEL_COPY
+#undef QEL_THREE_PRODUCTS

@@ -25,17 +25,17 @@ static_assert(offsetof(TeamBarrier, released) == 64);
 
 }  // namespace qel
 
-#define PACKED_A(name, T, ...)                                                                 \
+#define QEL_PACKED_A(name, T, ...)                                                             \
   QEL_KERNEL_FUNCTION(int64_t, name, const char* transa, const char* transb, const int64_t* m, \
                       const int64_t* n, const int64_t* k, const T* alpha, const T* a,          \
                       const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c, \
                       const int64_t* ldc, const qel::GemmInternalPhase* phase,                 \
                       void** handle __VA_OPT__(, ) __VA_ARGS__)
-#define BOTH_FORMS(p, T)                                                                         \
-  PACKED_A(qel_blas_avx2_x##p##gemm_internal, T)                                                 \
-  PACKED_A(qel_blas_avx2_x##p##gemm_internal_team, T, const int64_t* team, const int64_t* teams, \
-           const int64_t* panel, const int64_t* panels, const int64_t* thread,                   \
-           const int64_t* threads, qel::TeamBarrier* barrier)
-QEL_FOR_SDCZ(BOTH_FORMS)
-#undef BOTH_FORMS
-#undef PACKED_A
+#define QEL_BOTH_FORMS(p, T)                                                      \
+  QEL_PACKED_A(qel_blas_avx2_x##p##gemm_internal, T)                              \
+  QEL_PACKED_A(qel_blas_avx2_x##p##gemm_internal_team, T, const int64_t* team,    \
+               const int64_t* teams, const int64_t* panel, const int64_t* panels, \
+               const int64_t* thread, const int64_t* threads, qel::TeamBarrier* barrier)
+QEL_FOR_SDCZ(QEL_BOTH_FORMS)
+#undef QEL_BOTH_FORMS
+#undef QEL_PACKED_A

@@ -45,7 +45,7 @@
   a, uint32_t *base, qel::sparse::MatrixLayout *layout, Int *rows, Int *columns, Int *block, \
       Int **begin, Int **end, Int **column, T **values
 
-#define VALUES(w, Int, p, T)                                                                       \
+#define QEL_VALUES(w, Int, p, T)                                                                   \
   QEL_SPARSE_ROUTINE(p##_create_coo_##w, QEL_SPARSE_CREATE_COO(T, Int))                            \
   QEL_SPARSE_ROUTINE(p##_create_csr_##w, QEL_SPARSE_CREATE(T, Int))                                \
   QEL_SPARSE_ROUTINE(p##_create_csc_##w, QEL_SPARSE_CREATE(T, Int))                                \
@@ -61,8 +61,8 @@
      stay, in place of an older one. Drops the hints, too. */                                      \
   QEL_SPARSE_ROUTINE(p##_update_values_##w, QEL_SPARSE_HANDLE(Int) a, Int count, const Int* rows,  \
                      const Int* columns, const T* values)
-QEL_SPARSE_SDCZ(VALUES)
-#undef VALUES
+QEL_SPARSE_SDCZ(QEL_VALUES)
+#undef QEL_VALUES
 
 // ---- one routine for all types ----
 
@@ -78,7 +78,7 @@ QEL_SPARSE_SDCZ(VALUES)
   a, qel::sparse::SparseOp operation, const qel::sparse::SparseMatrixDescriptor *descriptor, \
       qel::sparse::MatrixLayout layout, Int columns, Int calls
 
-#define HANDLES(w, Int)                                                                           \
+#define QEL_HANDLES(w, Int)                                                                       \
   QEL_SPARSE_ROUTINE(destroy_##w, QEL_SPARSE_HANDLE(Int) a)                                       \
   QEL_SPARSE_ROUTINE(copy_##w, QEL_SPARSE_HANDLE(Int) a,                                          \
                      const qel::sparse::SparseMatrixDescriptor* descriptor,                       \
@@ -107,5 +107,5 @@ QEL_SPARSE_SDCZ(VALUES)
   QEL_SPARSE_ROUTINE(set_verbose_mode_##w, uint32_t mode)                                         \
   /* Defaults for the 128 parameters of an eigenvalue solver. */                                  \
   QEL_SPARSE_ROUTINE(ee_init_##w, Int* parameters)
-QEL_SPARSE_WIDTHS(HANDLES)
-#undef HANDLES
+QEL_SPARSE_WIDTHS(QEL_HANDLES)
+#undef QEL_HANDLES

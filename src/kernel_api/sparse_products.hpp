@@ -124,17 +124,17 @@ enum class SparseProductStage : uint32_t {
   qel::sparse::SparseOp operation, qel::sparse::SparseMatrixHandle<Int>*a, \
       qel::sparse::SparseMatrixHandle<Int>*b, qel::sparse::MatrixLayout layout, T *c, Int ldc
 
-#define PRODUCTS(w, Int)                                                                           \
+#define QEL_PRODUCTS(w, Int)                                                                       \
   QEL_KERNEL_FUNCTION(qel::sparse::SparseStatus, qel_sparse_sp2m_##w##_avx2, QEL_SPARSE_SP2M(Int), \
                       qel::sparse::SparseProductStage stage,                                       \
                       qel::sparse::SparseMatrixHandle<Int>** c)                                    \
   QEL_KERNEL_FUNCTION(qel::sparse::SparseStatus, qel_sparse_spmm_##w##_avx2, QEL_SPARSE_SPMM(Int)) \
   QEL_KERNEL_FUNCTION(qel::sparse::SparseStatus, qel_sparse_syrk_##w##_avx2, QEL_SPARSE_SYRK(Int)) \
   QEL_KERNEL_FUNCTION(qel::sparse::SparseStatus, qel_sparse_sypr_##w##_avx2, QEL_SPARSE_SYPR(Int))
-QEL_SPARSE_WIDTHS(PRODUCTS)
-#undef PRODUCTS
-#define DENSE_PRODUCT(w, Int, p, T)                                                 \
+QEL_SPARSE_WIDTHS(QEL_PRODUCTS)
+#undef QEL_PRODUCTS
+#define QEL_DENSE_PRODUCT(w, Int, p, T)                                             \
   QEL_KERNEL_FUNCTION(qel::sparse::SparseStatus, qel_sparse_##p##_spmmd_##w##_avx2, \
                       QEL_SPARSE_SPMMD(T, Int))
-QEL_SPARSE_SDCZ(DENSE_PRODUCT)
-#undef DENSE_PRODUCT
+QEL_SPARSE_SDCZ(QEL_DENSE_PRODUCT)
+#undef QEL_DENSE_PRODUCT

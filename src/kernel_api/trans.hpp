@@ -38,7 +38,7 @@
       const T *const *a, const size_t *lda, T *const *b, const size_t *ldb, size_t group_count, \
       const size_t *group_size
 
-#define TRANS(p, T)                                                                                \
+#define QEL_TRANS(p, T)                                                                            \
   /* b = alpha * op(a), for a of rows by cols */                                                   \
   QEL_KERNEL_FUNCTION(void, qel_trans_avx2_qel_##p##omatcopy, QEL_OMATCOPY(T))                     \
   /* with a distance between the elements of a line; _seq stays on the calling thread */           \
@@ -57,5 +57,5 @@
   QEL_KERNEL_FUNCTION(void, qel_trans_avx2_qel_##p##omatadd_batch_strided, QEL_OMATADD_STRIDED(T)) \
   QEL_KERNEL_FUNCTION(void, qel_trans_avx2_qel_##p##imatcopy_batch, QEL_IMATCOPY_GROUPS(T))        \
   QEL_KERNEL_FUNCTION(void, qel_trans_avx2_qel_##p##omatcopy_batch, QEL_OMATCOPY_GROUPS(T))
-QEL_FOR_SDCZ(TRANS)
-#undef TRANS
+QEL_FOR_SDCZ(QEL_TRANS)
+#undef QEL_TRANS

@@ -22,16 +22,16 @@
       QEL_XBLAS_REST(T, X)
 #define QEL_XBLAS_SYMV(T, X) const int32_t *uplo, const int64_t *n, QEL_XBLAS_REST(T, X)
 
-#define ROUTINE(p, T, name, ARGUMENTS)                                                    \
+#define QEL_XBLAS_ROUTINE(p, T, name, ARGUMENTS)                                          \
   QEL_KERNEL_FUNCTION(void, qel_xblas_avx2_blas_##p##name##_x, ARGUMENTS(T, QEL_XBLAS_X)) \
   QEL_KERNEL_FUNCTION(void, qel_xblas_avx2_blas_##p##name##2_x, ARGUMENTS(T, QEL_XBLAS_X2))
-#define ALL(p, T)                     \
-  ROUTINE(p, T, gemv, QEL_XBLAS_GEMV) \
-  ROUTINE(p, T, gbmv, QEL_XBLAS_GBMV) \
-  ROUTINE(p, T, symv, QEL_XBLAS_SYMV)
-#define HEMV(p, T) ROUTINE(p, T, hemv, QEL_XBLAS_SYMV)
-QEL_FOR_SDCZ(ALL)
-QEL_FOR_CZ(HEMV)
-#undef ROUTINE
-#undef ALL
-#undef HEMV
+#define QEL_ALL(p, T)                           \
+  QEL_XBLAS_ROUTINE(p, T, gemv, QEL_XBLAS_GEMV) \
+  QEL_XBLAS_ROUTINE(p, T, gbmv, QEL_XBLAS_GBMV) \
+  QEL_XBLAS_ROUTINE(p, T, symv, QEL_XBLAS_SYMV)
+#define QEL_HEMV(p, T) QEL_XBLAS_ROUTINE(p, T, hemv, QEL_XBLAS_SYMV)
+QEL_FOR_SDCZ(QEL_ALL)
+QEL_FOR_CZ(QEL_HEMV)
+#undef QEL_XBLAS_ROUTINE
+#undef QEL_ALL
+#undef QEL_HEMV
