@@ -77,7 +77,8 @@ struct Product {
               *const column = m.col_index.data;
     const Pieces<Int> pieces(begin, m.rows, (int64_t{begin[m.rows]} - base) * columns);
     const int64_t some = columns_at_a_time(m);
-    threads::run(pieces.count * ((columns + some - 1) / some), [&](int64_t k) {
+    const int64_t parts = pieces.count * ((columns + some - 1) / some);
+    const auto multiply_part = [&](int64_t k) {
       const int64_t i = k % pieces.count, j = k / pieces.count * some;
       const Int first = pieces[i], last = pieces[i + 1], n = std::min(some, columns - j);
       if (m.block_size > 1)
@@ -89,7 +90,8 @@ struct Product {
       else
         K::csr_ng_n_mm_c_ker(first, last, columns, alpha, values, column, begin, begin + 1, b, ldb,
                              c, ldc, beta, base);
-    });
+    };
+    parts == 1 ? multiply_part(0) : threads::run(parts, multiply_part);
   }
   // Rows may reach for distant rows of B: the caches have to hold what lies between, of as many
   // columns as go together.

@@ -26,6 +26,19 @@ std::atomic<int32_t> chosen_count{0};  // 0: as many as there are processors
 std::atomic<int32_t> processors{0};    // 0: not counted yet
 thread_local bool within_task = false;
 
+// The calls at work that may use threads, but for those within others.
+std::atomic<int64_t> calls{0};
+thread_local bool within_call = false;
+struct Counted {
+  const bool counts = !within_call && !within_task;
+  Counted() {
+    if (counts) within_call = true, ++calls;
+  }
+  ~Counted() {
+    if (counts) within_call = false, --calls;
+  }
+};
+
 void call(const Task& task, int64_t i) {
   const bool outer = std::exchange(within_task, true);
   task(i);
@@ -130,13 +143,16 @@ constinit Pool pool;
 void begin_anew() {
   std::construct_at(&pool);
   processors = 0;
+  calls = within_call;
 }
 const int forks = pthread_atfork(nullptr, nullptr, begin_anew);
 
 int32_t count_processors() {
+  int32_t known = processors.load(std::memory_order_relaxed);
+  if (known) return known;
   cpu_set_t own;
-  return std::max<int32_t>(
-      1, find_processors(own) ? CPU_COUNT(&own) : std::thread::hardware_concurrency());
+  known = find_processors(own) ? CPU_COUNT(&own) : std::thread::hardware_concurrency();
+  return processors = std::max(known, 1);
 }
 
 // task(0) here, the others by the team, or by none if task(0) may do for them all.
@@ -150,15 +166,19 @@ void run_with(const Team& team, const Task& task, bool may_stay_away) {
 }  // namespace
 
 int64_t count() {
-  if (const int32_t chosen = chosen_count.load(std::memory_order_relaxed); chosen > 0)
-    return chosen;
-  int32_t known = processors.load(std::memory_order_relaxed);
-  if (!known) processors = known = count_processors();
-  return known;
+  const int32_t chosen = chosen_count.load(std::memory_order_relaxed);
+  return chosen > 0 ? chosen : count_processors();
+}
+
+int64_t count_now() {
+  if (within_task) return 1;
+  const int64_t most = count(), all = std::max<int64_t>(most, count_processors());
+  return std::clamp<int64_t>(all / (calls + !within_call), 1, most);
 }
 
 bool run_together(int64_t n, const Task& task) {
   if (n <= 0) return true;
+  const Counted counted;
   Team team;
   const bool complete = pool.take(n - 1, team);
   if (complete) run_with(team, task, false);
@@ -171,7 +191,8 @@ void run(int64_t n, const Task& task) {
   const auto share = [&](int64_t) {
     for (int64_t i; (i = next.fetch_add(1, std::memory_order_relaxed)) < n;) task(i);
   };
-  const int64_t members = within_task ? 1 : std::min(n, count());
+  const int64_t members = std::clamp<int64_t>(n, 1, count_now());
+  const Counted counted;
   if (members < 2) return share(0);
   Team team;
   pool.take(members - 1, team);  // fewer do it as well
@@ -183,12 +204,14 @@ void run(int64_t n, const Task& task) {
 
 QEL_EXPORT void qel_core_set_threads(int32_t count) { qel::threads::chosen_count = count; }
 
+QEL_EXPORT int32_t qel_core_get_threads() { return static_cast<int32_t>(qel::threads::count()); }
+
 QEL_EXPORT int32_t qel_serv_max_threads() {
-  return qel::threads::within_task ? 1 : static_cast<int32_t>(qel::threads::count());
+  return static_cast<int32_t>(qel::threads::count_now());
 }
 
 QEL_EXPORT void qel_pdepl_pl_get_max_thread(int64_t* count, int64_t* status) {
-  *count = qel_serv_max_threads();
+  *count = qel::threads::count();
   *status = 0;
 }
 

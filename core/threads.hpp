@@ -21,11 +21,13 @@ class Task {
   void (*call_)(const void* work, int64_t i);
 };
 
-// How many threads one operation may use.
+// How many threads one operation may use, and how many now, as others want their share.
 int64_t count();
+int64_t count_now();
 
-// task(i) once for every i below n, on up to count() threads. Within a task of another call they
-// run one after another.
+// task(i) once for every i below n, on up to count_now() threads. Within a task of another call
+// they run one after another. Callers take note of each other here, even for a single task, so what
+// is too little to share goes without.
 void run(int64_t n, const Task& task);
 
 // The same with all n at once, so that they may wait for each other, whatever the number of

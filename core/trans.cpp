@@ -18,12 +18,13 @@ namespace {
 constexpr size_t worthwhile = 512 << 10;
 
 size_t threads_for(size_t bytes) {
-  return std::clamp<size_t>(bytes / worthwhile, 1, threads::count());
+  return std::clamp<size_t>(bytes / worthwhile, 1, threads::count_now());
 }
 
 // part(first, count) for all of n lines or matrices, `unit` or a multiple of it at a time.
 template <class Part>
 void share(size_t n, size_t unit, size_t bytes, Part part) {
+  if (bytes < 2 * worthwhile) return part(0, n);
   const size_t units = (n + unit - 1) / unit, team = std::min(units, threads_for(bytes));
   threads::run(team, [&](int64_t i) {
     const size_t first = units * i / team * unit, end = units * (i + 1) / team * unit;
@@ -31,8 +32,8 @@ void share(size_t n, size_t unit, size_t bytes, Part part) {
   });
 }
 // Whether a matrix is several threads' part of its batch. All threads share it then.
-bool outweighs(size_t matrix, size_t batch) {
-  return matrix > std::max(3 * batch / threads_for(batch), worthwhile);
+bool outweighs(size_t matrix, size_t batch, size_t threads) {
+  return matrix > std::max(3 * batch / threads, worthwhile);
 }
 constexpr size_t line_unit = 16;  // lines that lie in one cache line of a transposed operand
 
@@ -89,7 +90,7 @@ int32_t transpose_square(size_t n, T* ab, size_t lda, SquareWorker<T> worker) {
 // part(first, count) for n matrices of one size: all on this thread if each is to be shared.
 template <class Part>
 void share_equal(size_t n, size_t bytes, Part part) {
-  outweighs(bytes, n * bytes) ? part(0, n) : share(n, 1, n * bytes, part);
+  outweighs(bytes, n * bytes, threads_for(n * bytes)) ? part(0, n) : share(n, 1, n * bytes, part);
 }
 
 // matrix(g, i) for every matrix i of every group g; matrices are counted through all groups.
@@ -102,8 +103,9 @@ void for_groups(size_t element, const size_t* rows, const size_t* cols, size_t g
     matrices += group_size[g];
     bytes += group_size[g] * rows[g] * cols[g] * element;
   }
-  const auto apart = [=](size_t g) {
-    return divisible && outweighs(rows[g] * cols[g] * element, bytes);
+  // Found once: other calls begin and end meanwhile.
+  const auto apart = [=, threads = threads_for(bytes)](size_t g) {
+    return divisible && outweighs(rows[g] * cols[g] * element, bytes, threads);
   };
   size_t others = bytes;
   for (size_t g = 0, i = 0; g < group_count; i += group_size[g++])

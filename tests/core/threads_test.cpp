@@ -40,6 +40,20 @@ TEST(Threads, run_together_wherever_they_are_called) {
   EXPECT_EQ(passed, 11 * 3 * 5);
 }
 
+TEST(Threads, are_shared_among_calls) {
+  const auto expect_for_another = [](int32_t n) {
+    std::thread([=] { EXPECT_EQ(qel_serv_max_threads(), n); }).join();
+  };
+  qel_core_set_threads(1000);
+  expect_for_another(1000);
+  for (const int64_t members : {1, 3})
+    EXPECT_TRUE(threads::run_together(members, [&](int64_t i) {
+      if (i == 0) expect_for_another(500);
+    }));
+  expect_for_another(1000);
+  qel_core_set_threads(0);
+}
+
 TEST(Threads, go_where_the_process_may_whoever_calls_first) {
   cpu_set_t all;
   sched_getaffinity(getpid(), sizeof all, &all);

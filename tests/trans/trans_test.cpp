@@ -1,5 +1,7 @@
 #include "kernel_api/trans.hpp"
 
+#include <atomic>
+#include <thread>
 #include <vector>
 
 #include "core/control.hpp"
@@ -372,6 +374,29 @@ TYPED_TEST(Trans, a_batch_with_one_large_matrix) {
       const T x = a[k][i % n * n + i / n];
       ASSERT_TRUE(b[k][i] == x + x) << k << ' ' << i;
     }
+}
+
+// Somebody else sets the number of threads all the time.
+TEST(TransBatches, leave_no_matrix_out) {
+  std::atomic<bool> done = false;
+  std::thread other([&] {
+    while (!done)
+      for (const int32_t threads : {8, 1}) qel_core_set_threads(threads);
+  });
+  constexpr size_t n = 600, size = n * n, sizes[] = {1, 1}, order[] = {n, n};
+  const double factors[] = {1, 1};
+  std::vector<double> a(size, 1), b(2 * size);
+  const double* const from[] = {a.data(), a.data()};
+  double* const to[] = {b.data(), b.data() + size};
+  int left_out = 0;
+  for (int i = 0; i < 300; ++i) {
+    b[0] = b[size] = 0;
+    omatcopy_batch<double>('C', "NN", order, order, factors, from, order, to, order, 2, sizes);
+    left_out += b[0] == 0 || b[size] == 0;
+  }
+  done = true, other.join();
+  qel_core_set_threads(0);
+  EXPECT_EQ(left_out, 0);
 }
 
 // Copies with alpha = 1 that move bits, and those that multiply.

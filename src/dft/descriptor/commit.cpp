@@ -54,7 +54,7 @@ constexpr DftBackend plans = {make, forget};
 int32_t threads_for(const DftConfig& config) {
   constexpr double share = 256 << 10;
   if (config.user_threads > 1) return 1;
-  const int32_t most = config.thread_limit ? config.thread_limit : core::qel_serv_max_threads();
+  const int32_t most = config.thread_limit ? config.thread_limit : core::qel_core_get_threads();
   double bytes = config.batch.length * (is_single(config) ? 4.0 : 8.0);
   if (!is_real(config)) bytes *= 2;
   const int32_t rank = std::min<int32_t>(config.rank, std::size(config.dims));  // not yet checked

@@ -86,7 +86,7 @@ int32_t set_scale(DftDescriptor* d, double value, uint32_t which) {
 }
 
 int32_t get_threads(const DftDescriptor* d, int64_t* count) {
-  *count = d->status == DFT_COMMITTED ? std::min(d->threads, core::qel_serv_max_threads())
+  *count = d->status == DFT_COMMITTED ? std::min(d->threads, core::qel_core_get_threads())
                                       : d->config.thread_limit;
   return ok;
 }

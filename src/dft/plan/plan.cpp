@@ -116,7 +116,7 @@ struct Call {
       copy_input(route.copy, route.copied, in, copy);
       in = copy;
     }
-    if (threads > 1) {
+    if (route.threads > 1) {
       Barrier gate(threads);
       barrier = &gate;
       const auto worker = [](int64_t i, int64_t n, void* record) -> int32_t {

@@ -125,9 +125,9 @@ SparseStatus for_rows(int64_t rows, int64_t terms, const Make& make, const Take&
       call.take(own, r, std::min(r + some, call.rows));
     return 0;
   };
-  const int64_t threads =
-      std::min<int64_t>({core::qel_serv_max_threads(), (rows - 1) / some + 1, terms / 16384 + 1});
-  if (threads < 2 || core::qel_serv_run_threads(threads, work, &call) < 0) work(0, 1, &call);
+  const int64_t most = std::min((rows - 1) / some + 1, terms / 16384 + 1),
+                threads = std::min<int64_t>(most, core::qel_serv_max_threads());
+  if (most < 2 || core::qel_serv_run_threads(threads, work, &call) < 0) work(0, 1, &call);
   return call.next < rows ? SparseStatus::no_memory : SparseStatus::success;
 }
 
