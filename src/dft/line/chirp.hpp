@@ -14,7 +14,7 @@ template <class C>
 class Chirp {
  public:
   Status make(int64_t n, Memory& memory) {
-    n_ = n, m_ = padded_length<C>(n);
+    n_ = n, m_ = good_length(n, 16);
     const Roots<C> circle(2 * n), turns(2 * m_);
     C* const chirp = memory.take<C>(3 * n);
     C* const kernel = memory.take<C>(2 * m_);

@@ -2,7 +2,7 @@
 
 // What lines share that are convolutions.
 
-#include "dft/line/short_line.hpp"
+#include "dft/line/stage.hpp"
 
 namespace qel::dft {
 
@@ -27,15 +27,6 @@ template <bool adds = false, class C>
     const V x = turned(load_partial<V>(factors + j, left), load_partial<V>(in + j, left));
     store_partial(out + j, adds ? load_partial<V>(out + j, left) + x : x, left);
   }
-}
-
-// A length from n on whose transforms take the least time.
-template <class C>
-int64_t padded_length(int64_t n) {
-  const int64_t next = good_length(n, 16), last = std::min(next * 5 / 4, ShortLine<C>::longest);
-  for (int64_t m = round_up(n, 8); m <= last; m += 8)
-    if (ShortLine<C>::serves(m) && largest_factor(m) <= 7) return m;
-  return next;
 }
 
 }  // namespace qel::dft

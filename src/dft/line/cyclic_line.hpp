@@ -32,7 +32,7 @@ class CyclicLine<L<C>> {
   Status make(const Roots<C>& roots, Memory& memory) {
     if (is_padded(roots.n)) return padded_.emplace().make(roots, memory);
     n_ = roots.n, half_ = n_ / 2;
-    m_ = is_smooth(n_ - 1) ? n_ - 1 : 2 * padded_length<C>(n_ - 1);
+    m_ = is_smooth(n_ - 1) ? n_ - 1 : 2 * good_length(n_ - 1, 16);
     int32_t* const power = memory.take<int32_t>(n_);
     C* const kernel = memory.take<C>(values());
     if (!power || !kernel) return no_memory;
