@@ -13,6 +13,8 @@ namespace {
 
 QEL_ROUTINE(initialize_kernel_info, qel_blas_avx2_, gemm_initialize_kernel_info)
 QEL_ROUTINE(initialize_buffers, qel_blas_avx2_, gemm_initialize_buffers)
+QEL_ROUTINE(get_bufs, qel_blas_avx2_, gemm_get_bufs)
+QEL_ROUTINE(free_bufs, qel_blas_avx2_, gemm_free_bufs)
 QEL_ROUTINE(map_thread, qel_blas_avx2_, gemm_map_thread_to_kernel)
 
 template <class T>
@@ -39,12 +41,14 @@ void expect_blocks(std::initializer_list<Blocks> cases) {
     EXPECT_EQ(bufs.nb, x.nb);
     EXPECT_EQ(bufs.kb, x.kb);
     EXPECT_EQ(bufs.a_panel.ld, tile_rows<T> * x.kb);
-    EXPECT_EQ(bufs.get(&bufs), 0);
+    EXPECT_EQ(get_bufs<T>(&bufs), 0);
     const auto place = [](const GemmMatDesc& panel) { return (intptr_t)panel.base; };
     EXPECT_EQ(place(bufs.b_panel) % 4096, 768);
     EXPECT_EQ(place(bufs.a_panel) % (2 << 20), 1664);
     EXPECT_GE(place(bufs.a_panel), place(bufs.b_panel) + x.nb * x.kb * int64_t(sizeof(T)));
-    bufs.free(&bufs);
+    EXPECT_EQ(bufs.a_panel.addr(2, tile_rows<T>, &bufs.a_panel),
+              static_cast<T*>(bufs.a_panel.base) + tile_rows<T> * (x.kb + 2));
+    free_bufs<T>(&bufs);
     EXPECT_EQ(bufs.raw, nullptr);
     bufs.free(&bufs);
   }
@@ -54,6 +58,7 @@ TEST(GemmRecords, block_sizes_follow_from_the_product) {
   const int64_t before = qel_core_live_blocks();
   expect_blocks<double>({{3, 2000, 40, 12, 24, 128}, {9000, 7, 301, 5004, 8, 151}});
   expect_blocks<float>({{24, 1000, 48, 24, 384, 128}, {25, 1000, 47, 48, 24, 128}});
+  expect_blocks<ComplexFloat>({{13, 191, 257, 24, 192, 129}});
   expect_blocks<ComplexDouble>({{6, 1, 384, 6, 2, 192}, {1, 200, 300, 6, 96, 150}});
   EXPECT_EQ(qel_core_live_blocks(), before);
 }
@@ -86,6 +91,39 @@ TEST(GemmRecords, a_packed_buffer_tells_where_its_panel_is) {
   bufs.free(&bufs);
   bufs.mode = 6;
   EXPECT_EQ(bufs.get(&bufs), 1);
+}
+
+// Several panels begin a page, single ones lie behind its start.
+TEST(GemmRecords, every_mode_has_room_for_its_panels) {
+  const int64_t before = qel_core_live_blocks(), none = -1;
+  const GemmMatDesc a = describe<double>(nullptr, 30, 20, 30),
+                    b = describe<double>(nullptr, 20, 10, 20);
+  const struct {
+    uint32_t scheme, mode;
+    int64_t copies, a, b;
+  } cases[] = {{0, gemm_bufs::a_only, 1, 1664, none}, {0, gemm_bufs::b_only, 1, none, 768},
+               {0, gemm_bufs::many_b, 3, none, 0},    {2, gemm_bufs::a_only, 1, 1664, none},
+               {2, gemm_bufs::b_only, 1, none, 768},  {2, gemm_bufs::both, 1, none, none},
+               {2, gemm_bufs::many_b, 3, none, 0},    {2, gemm_bufs::many_a, 3, 0, none}};
+  for (const auto& x : cases) {
+    blk_info blocking = blocking_for<double>(0);
+    blocking.buffer_scheme = x.scheme;
+    gemm_bufs bufs;
+    initialize_buffers<double>(&a, &b, &blocking, &bufs);
+    bufs.mode = x.mode, bufs.copies = x.copies;
+    ASSERT_EQ(bufs.get(&bufs), 0);
+    for (const auto& [panel, place] : {std::pair{&bufs.a_panel, x.a}, {&bufs.b_panel, x.b}}) {
+      ASSERT_EQ(panel->base != nullptr, place != none) << x.scheme << ' ' << x.mode;
+      if (place == none) continue;
+      EXPECT_EQ((intptr_t)panel->base % 4096, place) << x.scheme << ' ' << x.mode;
+      const int64_t size = x.copies * panel->rows * panel->cols * panel->elem_size;
+      std::memset(panel->base, 1, size);
+      const int64_t end = (intptr_t)panel->base + size - (intptr_t)bufs.raw;
+      EXPECT_TRUE(!bufs.size || end <= bufs.size(&bufs)) << x.mode;
+    }
+    bufs.free(&bufs);
+  }
+  EXPECT_EQ(qel_core_live_blocks(), before);
 }
 
 // The core library packs A itself and lets the driver do the rest; the sums are then not cut.
@@ -290,27 +328,50 @@ TYPED_TEST(GemmTile, keeps_the_order_of_its_panel_beside_others) {
   }
 }
 
-// The panels that triangular operations put together themselves must have this layout.
-TEST(GemmPack, panels_hold_the_scaled_operand_step_by_step) {
+// The panels that triangular operations put together themselves must have this layout. Their lines
+// are the rows of op(A) or the columns of op(B).
+template <class T, class Pack>
+void expect_panels(char operand, Op op, Pack pack) {
   Random random;
-  const int64_t m = 35, k = 9;  // panels of 12, 12, 8, 2 and 1 rows
-  Matrix<double> a(m, k, m, random), transpose(k, m, k);
-  transpose.fill([&](int64_t p, int64_t i) { return a(i, p); });
-  a(3, 4) = transpose(4, 3) = 0;
-  for (const double factor : {1.0, -1.0, 0.3}) {
-    Array<double> plain(m * k), from_transpose(m * k);
-    GemmMatDesc panel{.base = plain.data()}, other{.base = from_transpose.data()};
-    const GemmMatDesc source = describe(a.data(), m, k, m);
-    const GemmMatDesc transposed = describe(transpose.data(), m, k, k, Op::transpose);
-    qel_blas_avx2_dgemm_copyan(&source, &panel, &factor, nullptr);
-    qel_blas_avx2_dgemm_copyat(&transposed, &other, &factor, nullptr);
-    EXPECT_TRUE(plain == from_transpose);
-    int64_t at = 0;
-    for (const auto& [first, width] : {std::pair{0, 12}, {12, 12}, {24, 8}, {32, 2}, {34, 1}})
-      for (int64_t p = 0; p < k; ++p)
-        for (int64_t i = first; i < first + width; ++i)
-          EXPECT_TRUE(same_bits(plain[at++], factor * a(i, p)));
-  }
+  const bool is_a = operand == 'A', across = is_a == is_transposed(op);
+  const int64_t lines = 35, k = 19, full = is_a ? tile_rows<T> : tile_columns<T>;
+  for (const int64_t ld : {lines, int64_t{128}})  // columns a multiple of 1 KiB apart go in parts
+    for (const T factor : {T{1}, -T{1}, T{0.3}}) {
+      Matrix<T> x(across ? k : lines, across ? lines : k, ld, random);
+      x(3, 4) = T{};
+      Array<T> packed(lines * k);
+      GemmMatDesc panel{.base = packed.data()};
+      const GemmMatDesc source = describe(x.data(), is_a ? lines : k, is_a ? k : lines, ld, op);
+      pack(&source, &panel, &factor, nullptr);
+      EXPECT_EQ(panel.rows, k);
+      EXPECT_EQ(panel.cols, lines);
+      int64_t at = 0;
+      for (int64_t first = 0, width; first < lines; first += width) {
+        width = panel_width(full, lines, first);
+        for (int64_t p = 0; p < k; ++p)
+          for (int64_t i = first; i < first + width; ++i) {
+            const T stored = across ? x(p, i) : x(i, p);
+            const T element = is_conjugated(op) ? conj(stored) : stored;
+            const T want = is_one(factor)    ? element
+                           : is_one(-factor) ? -element
+                                             : rounded_product(element, factor);
+            EXPECT_TRUE(same_bits(packed[at++], want))
+                << operand << int(op) << ' ' << i << ' ' << p;
+          }
+      }
+    }
+}
+TEST(GemmPack, panels_hold_the_scaled_operand_step_by_step) {
+  expect_panels<double>('A', Op::none, qel_blas_avx2_dgemm_copyan);
+  expect_panels<double>('A', Op::transpose, qel_blas_avx2_dgemm_copyat);
+  expect_panels<double>('B', Op::none, qel_blas_avx2_dgemm_copybn);
+  expect_panels<double>('B', Op::transpose, qel_blas_avx2_dgemm_copybt);
+  expect_panels<ComplexDouble>('A', Op::none, qel_blas_avx2_zgemm_copyan);
+  expect_panels<ComplexDouble>('A', Op::transpose, qel_blas_avx2_zgemm_copyat);
+  expect_panels<ComplexDouble>('A', Op::conjugate_transpose, qel_blas_avx2_zgemm_copyac);
+  expect_panels<ComplexDouble>('B', Op::none, qel_blas_avx2_zgemm_copybn);
+  expect_panels<ComplexDouble>('B', Op::transpose, qel_blas_avx2_zgemm_copybt);
+  expect_panels<ComplexDouble>('B', Op::conjugate_transpose, qel_blas_avx2_zgemm_copybc);
 }
 
 // Signs of zeros and infinite parts show whether parts were multiplied that need not be.

@@ -198,10 +198,10 @@ TYPED_TEST(IntegerGemm, only_scales_when_there_is_no_product) {
                             {3, std::numeric_limits<float>::quiet_NaN(), 0, -2147483647 - 1}};
   for (const Case& x : cases)
     for (const int64_t k : {0, 5}) {
-      int32_t c = x.c;
+      Array<int32_t> c(1, x.c);
       call(TypeParam::gemm, 'N', 'N', 'F', 1, 1, k, k ? -0.f : 1.f, nullptr, 1, 1, nullptr, 1, 1,
-           x.beta, &c, 1, &x.co);
-      EXPECT_EQ(c, x.result) << x.c << ' ' << x.beta;
+           x.beta, c.data(), 1, &x.co);
+      EXPECT_EQ(c[0], x.result) << x.c << ' ' << x.beta;
     }
 }
 
@@ -321,6 +321,31 @@ TYPED_TEST(IntegerGemm, blocks_follow_from_the_sizes) {
     const int64_t deepest = sizeof(typename TypeParam::A) == 1 ? 768 : 384;
     expect({{1, 1000, 1535, 24, 192, deepest}, {30, 1, 256, 48, 4, 256}});
   }
+}
+
+// Those of several panels lie behind the last one.
+TYPED_TEST(IntegerGemm, sums_have_pages_behind_the_panels) {
+  const int64_t before = qel_core_live_blocks();
+  Problem<TypeParam> problem({'N', 'N', 'X', 30, 10, 20, 1, 1, 0, 0}, 1);
+  for (const auto& [scheme, mode, copies, of_a] : {std::tuple{0, IntegerBufs::a_only, 1, true},
+                                                   {0, IntegerBufs::b_only, 1, false},
+                                                   {0, IntegerBufs::many_b, 3, false},
+                                                   {2, IntegerBufs::many_b, 3, false},
+                                                   {2, IntegerBufs::many_a, 3, true}}) {
+    Records<TypeParam> r(problem, 0);
+    r.info.blocking.buffer_scheme = scheme;
+    TypeParam::plan(&r.a, &r.b, &r.info.blocking, &r.bufs);
+    r.bufs.mode = mode, r.bufs.copies = copies;
+    ASSERT_EQ(r.bufs.get(&r.bufs), 0);
+    const IntegerMatDesc& panel = of_a ? r.bufs.a_panel : r.bufs.b_panel;
+    const int64_t size = copies * panel.rows * panel.cols * panel.elem_size;
+    std::memset(panel.base, 1, size);
+    EXPECT_EQ((intptr_t)panel.sums % 4096, 0);
+    EXPECT_GE((intptr_t)panel.sums, (intptr_t)panel.base + size);
+    std::fill_n(panel.sums, panel.cols, 1);
+    r.bufs.free(&r.bufs);
+  }
+  EXPECT_EQ(qel_core_live_blocks(), before);
 }
 
 // A depth of 278 is cut into two odd halves, each of which ends with a single product.

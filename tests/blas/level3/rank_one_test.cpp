@@ -9,6 +9,7 @@ namespace qel::test {
 namespace {
 
 QEL_ROUTINE(gemmger, qel_blas_avx2_x, gemmger)
+QEL_REAL_ROUTINE(gemm_pack, qel_blas_avx2_x, gemm_pack)
 
 template <class T>
 class RankOne : public testing::Test {};
@@ -41,23 +42,28 @@ TYPED_TEST(RankOne, updates_and_scales) {
   EXPECT_TRUE(one[0] == T{2});
 }
 
-TEST(PackedGemm, sizes_and_copies) {
+TEST(PackedGemm, sizes) {
   EXPECT_EQ(call(qel_blas_avx2_dgemm_pack_get_size, 'a', 1, 9, 1), 7112448);
   EXPECT_EQ(call(qel_blas_avx2_sgemm_pack_get_size, 'A', 1, 9, 1), 7931648);
   EXPECT_EQ(call(qel_blas_avx2_dgemm_pack_get_size, 'B', 1, 257, 256), 576 * 320 * 8 + 6292352);
   EXPECT_EQ(call(qel_blas_avx2_dgemm_pack_get_size, 'X', 1, 1, 1), 0);
+}
 
+template <class T>
+class PackedGemm : public testing::Test {};
+TYPED_TEST_SUITE(PackedGemm, RealPrecisions);
+
+TYPED_TEST(PackedGemm, copies) {
+  using T = TypeParam;
   Random random;
   const int64_t m = 11, n = 3, k = 9;
   for (const char identifier : {'A', 'b'})
     for (const char trans : {'n', 'C'}) {
       const int64_t rows = identifier == 'A' ? m : k, cols = identifier == 'A' ? k : n;
-      const Matrix<float> source(trans == 'n' ? rows : cols, trans == 'n' ? cols : rows, 13,
-                                 random);
-      Matrix<float> out(rows, cols, rows + 2);
-      const float alpha = 0.3f;
-      call(qel_blas_avx2_xsgemm_pack, identifier, trans, m, n, k, alpha, source.data(), source.ld,
-           out.data(), out.ld);
+      const Matrix<T> source(trans == 'n' ? rows : cols, trans == 'n' ? cols : rows, 13, random);
+      Matrix<T> out(rows, cols, rows + 2);
+      const T alpha = 0.3;
+      gemm_pack<T>(identifier, trans, m, n, k, alpha, source.data(), source.ld, out.data(), out.ld);
       for (int64_t j = 0; j < cols; ++j)
         for (int64_t i = 0; i < rows; ++i)
           EXPECT_EQ(out(i, j), alpha * (trans == 'n' ? source(i, j) : source(j, i)));

@@ -1,6 +1,7 @@
 #include <cfenv>
 
 #include "kernel_api/level3.hpp"
+#include "kernel_api/mixed_gemm.hpp"
 #include "tests/support/arrays.hpp"
 #include "tests/support/call.hpp"
 #include "tests/support/wide.hpp"
@@ -9,6 +10,11 @@ namespace qel::test {
 namespace {
 
 QEL_ROUTINE(mscale, qel_blas_avx2_, gemm_mscale)
+// Those for complex numbers have a second name.
+template <class T>
+constexpr auto mixed_mscale = export_for<T>(qel_blas_avx2_sgemm_mscale, qel_blas_avx2_dgemm_mscale,
+                                            qel_blas_avx2_scgemm_mscale,
+                                            qel_blas_avx2_dzgemm_mscale);
 
 template <class T>
 class Scale : public testing::Test {};
@@ -19,18 +25,19 @@ TYPED_TEST(Scale, multiplies_the_block_and_nothing_else) {
   Random random;
   for (int64_t m : {0, 1, 2, 3, 5, 8, 17, 40})
     for (int64_t n : {0, 1, 3, 4, 7})
-      for (int64_t gap : {0, 3}) {
-        Matrix<T> c(m, n, m + gap, random);
-        const Matrix<T> before = c;
-        const T beta = random.value<T>();
-        mscale<T>(m, n, beta, c.data(), c.ld);
-        for (int64_t j = 0; j < n; ++j)
-          for (int64_t i = 0; i < m; ++i) {
-            const auto want = wide(beta) * wide(before(i, j));
-            EXPECT_LE(distance(c(i, j), want, std::abs(want)), 1)
-                << m << 'x' << n << " at " << i << ',' << j;
-          }
-      }
+      for (int64_t gap : {0, 3})
+        for (const auto& scale : {mscale<T>, mixed_mscale<T>}) {
+          Matrix<T> c(m, n, m + gap, random);
+          const Matrix<T> before = c;
+          const T beta = random.value<T>();
+          scale(m, n, beta, c.data(), c.ld);
+          for (int64_t j = 0; j < n; ++j)
+            for (int64_t i = 0; i < m; ++i) {
+              const auto want = wide(beta) * wide(before(i, j));
+              EXPECT_LE(distance(c(i, j), want, std::abs(want)), 1)
+                  << m << 'x' << n << " at " << i << ',' << j;
+            }
+        }
 }
 
 TYPED_TEST(Scale, zero_overwrites_without_reading_and_nan_multiplies) {
