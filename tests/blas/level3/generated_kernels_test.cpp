@@ -154,6 +154,43 @@ TEST(Cache, serves_many_threads_at_once) {
   EXPECT_EQ(qel__blas_get_total_jits() - before, problems);
 }
 
+// Both libraries have these names, and either may unlock what the other has locked.
+TEST(Cache, is_changed_by_one_thread_at_a_time) {
+  constexpr int64_t bucket = 4095, callers = 4, each = 10000;
+  JitCacheEntry* before;
+  qel__blas_read_with_lock_jit_hashtable(&before, bucket);
+  std::vector<JitCacheEntry> entries(callers * each);
+  int64_t count = 0;
+  ASSERT_TRUE(threads::run_together(callers, [&](int64_t thread) {
+    for (int64_t i = thread * each; i < (thread + 1) * each; ++i) {
+      qel__blas_write_lock_jit_hashtable(bucket);
+      qel__blas_read_no_lock_jit_hashtable(&entries[i].next, bucket);
+      qel__blas_write_jit_hashtable(&entries[i], bucket);
+      entries[i].key = 1;
+      i % 2 ? qel__blas_write_unlock_jit_hashtable(bucket)
+            : core::qel__blas_write_unlock_jit_hashtable(bucket);
+
+      JitCacheEntry* first;
+      qel__blas_read_lock_jit_hashtable(bucket);
+      qel__blas_read_no_lock_jit_hashtable(&first, bucket);
+      EXPECT_EQ(first->key, 1u);
+      i % 2 ? qel__blas_read_unlock_jit_hashtable(bucket)
+            : core::qel__blas_read_unlock_jit_hashtable(bucket);
+
+      qel__blas_lock_total_jits();
+      ++count;
+      i % 2 ? qel__blas_unlock_total_jits() : core::qel__blas_unlock_total_jits();
+    }
+  }));
+  EXPECT_EQ(count, callers * each);
+  JitCacheEntry* entry;
+  core::qel__blas_read_with_lock_jit_hashtable(&entry, bucket);
+  for (; count > 0 && entry != before; --count) entry = entry->next;
+  EXPECT_EQ(count, 0);
+  EXPECT_EQ(entry, before);
+  qel__blas_write_jit_hashtable(before, bucket);
+}
+
 TEST(Cache, takes_no_more_than_4096_kernels) {
   for (int64_t i = 0; i < 4200; ++i) expect_cached('N', 1, 2, 1, 1.0 + i, 0.0);
   EXPECT_EQ(qel__blas_get_total_jits(), 4096);
