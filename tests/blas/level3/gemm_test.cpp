@@ -138,6 +138,25 @@ TYPED_TEST(Gemm, gives_an_element_the_same_bits_wherever_it_lies_in_strict_mode)
     }
 }
 
+TYPED_TEST(Gemm, on_a_triangle_gives_the_same_bits_in_strict_mode) {
+  using T = TypeParam;
+  const WithMode strict(0x10002);
+  Random random;
+  const int64_t n = 39;
+  for (const int64_t k : {37, 150}) {
+    const Operand<T> a('N', n, k, random), b('T', k, n, random);
+    Matrix<T> c(n, n, n), half(n, n, n);
+    gemm<T>('N', 'T', n, n, k, T{1}, a.data(), a.ld(), b.data(), b.ld(), T{}, c.data(), n);
+    for (const char uplo : {'U', 'L'}) {
+      gemmt<T>(uplo, 'N', 'T', n, k, T{1}, a.data(), a.ld(), b.data(), b.ld(), T{}, half.data(), n);
+      for (int64_t j = 0; j < n; ++j)
+        for (int64_t i = 0; i < n; ++i)
+          EXPECT_TRUE(!stored(decode_uplo(uplo), i, j) || same_bits(half(i, j), c(i, j)))
+              << uplo << i << ',' << j;
+    }
+  }
+}
+
 TYPED_TEST(Gemm, gets_by_without_memory_and_warns_once) {
   using T = TypeParam;
   Random random;
@@ -154,12 +173,13 @@ TYPED_TEST(Gemm, gets_by_without_memory_and_warns_once) {
   for (int64_t j = 0; j < n; ++j) expect_product(a, b, k, alpha, beta, before, c, j, j);
 }
 
+// The largest one has columns of C that lie 4 KiB or a multiple apart.
 TYPED_TEST(Gemm, on_a_triangle_leaves_the_other_one_alone) {
   using T = TypeParam;
   Random random;
   for (const char uplo : {'U', 'L'})
     for (const bool has_memory : {true, false})
-      for (const auto& [n, k] : {std::pair{1, 3}, {7, 50}, {50, 300}, {397, 21}}) {
+      for (const auto& [n, k] : {std::pair{1, 3}, {7, 50}, {50, 300}, {1023, 21}}) {
         const Operand<T> a('C', n, k, random), b('N', k, n, random);
         const T alpha = random.value<T>(), beta = k == 21 ? T{} : random.value<T>();
         Matrix<T> c(n, n, n + 1);
@@ -171,7 +191,7 @@ TYPED_TEST(Gemm, on_a_triangle_leaves_the_other_one_alone) {
         });
         const bool needs_memory = n > 7;
         EXPECT_EQ(warnings.find("GEMMT") == std::string::npos, has_memory || !needs_memory);
-        const int64_t step = n > 100 ? 7 : 1;
+        const int64_t step = n > 100 ? 29 : 1;
         for (int64_t j = 0; j < n; ++j)
           for (int64_t i = 0; i < n; i += step)
             if (stored(decode_uplo(uplo), i, j))

@@ -280,7 +280,7 @@ TYPED_TEST(NarrowGemv, adds_in_the_promised_order) {
         expect_gemv<TypeParam>(trans, m, n, -2, 0.5f, 3, -1);
         expect_gemv<TypeParam>(trans, m, n, 0, 0.5f, 1, 1);
       }
-    expect_gemv<TypeParam>(trans, 530, 45, 1, 1, 1, 1);
+    expect_gemv<TypeParam>(trans, 543, 45, 1, 1, 1, 1);
     expect_gemv<TypeParam>(trans, 32777, 45, 1, 1, 2, 1);
   }
 }

@@ -1,5 +1,6 @@
 #include "kernel_api/packed_a.hpp"
 
+#include <atomic>
 #include <thread>
 #include <vector>
 
@@ -123,20 +124,23 @@ TEST(PackedA, refuses_more_than_it_was_made_for_and_gets_by_without_memory) {
 }
 
 TEST(PackedA, may_be_packed_again_while_others_compute) {
-  const Problem<double> x('T', 50, 20, 30, 0);
+  const Problem<double> x('T', 50, 20, 30, 0), other('T', 50, 20, 29, 0);
   Matrix<double> c = x.before;
   void* handle;
   ASSERT_EQ(x(Phase::create, &handle, 0, 50, c), 0);
   std::vector<std::thread> threads;
+  std::atomic<int> busy = 3;
   for (int t = 0; t < 3; ++t)
     threads.emplace_back([&] {
-      for (int i = 0; i < 30; ++i) {
+      for (int i = 0; i < 300; ++i) {
         Matrix<double> mine = x.before;
         x(Phase::compute, &handle, 0, 50, mine);
         x.expect_product(mine, 0, 50);
       }
+      --busy;
     });
-  for (int i = 0; i < 30; ++i) x(i % 3 ? Phase::pack : Phase::invalidate, &handle, 0, 50, c);
+  for (int i = 0; busy > 0; ++i)
+    (i % 2 ? x : other)(i % 3 ? Phase::pack : Phase::invalidate, &handle, 0, 50, c);
   for (std::thread& thread : threads) thread.join();
   x(Phase::destroy, &handle, 0, 50, c);
 }

@@ -164,11 +164,13 @@ TYPED_TEST(SymmetricOperations, only_scale_c_when_sums_are_empty) {
     using Scalar = std::conditional_t<hermitian, Real<T>, T>;
     const T* const none = nullptr;
     T c{3};
-    for (const auto update : {Exports<T, hermitian>::syrk, Exports<T, hermitian>::syrk_pst})
+    for (const auto update : {Exports<T, hermitian>::syrk, Exports<T, hermitian>::syrk_pst}) {
       call(update, 'U', 'N', 1, 0, poison<Scalar>(), none, 1, Scalar{2}, &c, 1);
+      call(update, 'U', 'N', 1, 5, Scalar{}, none, 1, Scalar{2}, &c, 1);
+    }
     call(Exports<T, hermitian>::syr2k, 'U', 'N', 1, 0, poison<T>(), none, 1, none, 1, Scalar{2}, &c,
          1);
-    EXPECT_TRUE(c == T{24});
+    EXPECT_TRUE(c == T{96});
   });
 }
 
@@ -220,7 +222,7 @@ TYPED_TEST(RealOrders, of_order_four_update_one_triangle) {
   Random random;
   for (const Uplo uplo : {Uplo::upper, Uplo::lower})
     for (const Op op : {Op::none, Op::transpose})
-      for (const int64_t k : {1, 8, 30})
+      for (const int64_t k : {0, 1, 8, 30})
         for (const R beta : {R{0}, R{1}, R{3}})
           check_rank_k<false, R>(
               uplo, op, 4, k, beta, random, [](Uplo uplo, Op op, const auto&... rest) {

@@ -233,27 +233,29 @@ TYPED_TEST(TriangularOperations, clear_b_for_a_zero_alpha) {
   }
 }
 
-// Pivots whose reciprocals overflow, lose bits or vanish.
+// Pivots whose reciprocals overflow, lose bits or vanish: all of them, or the last one.
 TYPED_TEST(TriangularOperations, solve_with_pivots_that_have_no_reciprocal) {
   using T = TypeParam;
   using R = Real<T>;
   const WithMode strict(0x10002);
   const R small = std::numeric_limits<R>::min(), large = std::numeric_limits<R>::max();
-  for (const R size : {small / 4, R(0.6) / small, large / 2}) {
-    const int64_t n = 13;
-    Matrix<T> a(n, n, n), b(n, n, n);
-    for (int64_t j = 0; j < n; ++j)
-      for (int64_t i = 0; i < n; ++i) {
-        a(i, j) = i == j ? T{size} : T{};
-        if constexpr (Complex<T>)
-          if (i == j) a(i, j).im = size;
-        b(i, j) = a(i, j);
-      }
-    solve<T>(Side::left, Uplo::upper, Op::none, Diag::non_unit, n, n, T{1}, a.data(), n, b.data(),
-             n);
-    for (int64_t j = 0; j < n; ++j)
-      for (int64_t i = 0; i < n; ++i) EXPECT_TRUE(b(i, j) == T(i == j ? T{1} : T{})) << size;
-  }
+  const int64_t n = 13;
+  for (const R size : {small / 4, R(0.6) / small, large / 2})
+    for (const int64_t first : {int64_t{0}, n - 1}) {
+      Matrix<T> a(n, n, n, T{1}), b(n, n, n, T{});
+      for (int64_t j = 0; j < n; ++j)
+        for (int64_t i = 0; i <= j; ++i) {
+          if (i == j && i >= first) {
+            a(i, j) = T{size};
+            if constexpr (Complex<T>) a(i, j).im = size;
+          }
+          b(i, j) = a(i, j);
+        }
+      solve<T>(Side::left, Uplo::upper, Op::none, Diag::non_unit, n, n, T{1}, a.data(), n, b.data(),
+               n);
+      for (int64_t j = 0; j < n; ++j)
+        for (int64_t i = 0; i < n; ++i) EXPECT_TRUE(b(i, j) == T(i == j ? T{1} : T{})) << size;
+    }
 }
 
 // ---- a triangle in packed storage ----
