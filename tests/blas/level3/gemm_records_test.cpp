@@ -112,6 +112,7 @@ TEST(GemmRecords, every_mode_has_room_for_its_panels) {
     initialize_buffers<double>(&a, &b, &blocking, &bufs);
     bufs.mode = x.mode, bufs.copies = x.copies;
     ASSERT_EQ(bufs.get(&bufs), 0);
+    ASSERT_EQ(x.scheme ? bufs.carve(bufs.raw, &bufs) : 0, 0);  // the same block again
     for (const auto& [panel, place] : {std::pair{&bufs.a_panel, x.a}, {&bufs.b_panel, x.b}}) {
       ASSERT_EQ(panel->base != nullptr, place != none) << x.scheme << ' ' << x.mode;
       if (place == none) continue;

@@ -138,6 +138,17 @@ TYPED_TEST(GeneratedKernel, is_cached_for_equal_problems) {
   EXPECT_EQ(run('N', 6, T{1}, T{}), 1);
 }
 
+// Both libraries count buckets alike: (h + h / 2048) % 4096, where h = 256 * k + 16 * n + m.
+TEST(Cache, keeps_an_entry_in_the_bucket_of_its_problem) {
+  expect_cached('T', 9, 3, 40, 2.0, 0.5);
+  JitCacheEntry* entry;
+  qel__blas_read_with_lock_jit_hashtable(&entry, 2110);
+  ASSERT_TRUE(entry);
+  EXPECT_EQ(entry->key, (1u << 24) + (2 << 14) + 2110);
+  EXPECT_EQ((std::array{entry->m, entry->n, entry->k, entry->lda, entry->ldb, entry->ldc}),
+            (std::array<int64_t, 6>{9, 3, 40, 43, 43, 9}));
+}
+
 TEST(Cache, serves_many_threads_at_once) {
   const int64_t before = qel__blas_get_total_jits();
   constexpr int64_t problems = 24;

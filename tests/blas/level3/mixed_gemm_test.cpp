@@ -143,6 +143,20 @@ TEST(SmallMixedGemm, adds_its_terms_in_the_stated_order) {
   expect_order<double, ComplexDouble>(qel_blas_avx2_xdzgemm, 'T', 'T', 4, 4);
 }
 
+// Only the elements of a conjugated B are multiplied by the zero part of a real alpha.
+TEST(MixedGemm, takes_infinite_elements) {
+  constexpr float infinity = std::numeric_limits<float>::infinity();
+  const std::vector<float> a(16, 1);
+  const std::vector<ComplexFloat> b(16, ComplexFloat{1, infinity});
+  for (const char trans : {'N', 'T', 'C'}) {
+    std::vector<ComplexFloat> c(16);
+    call(qel_blas_avx2_xscgemm, 'N', trans, 4, 4, 4, ComplexFloat{2}, a.data(), 4, b.data(), 4,
+         ComplexFloat{}, c.data(), 4);
+    EXPECT_EQ(c[0].im, trans == 'C' ? -infinity : infinity);
+    EXPECT_TRUE(trans == 'C' ? std::isnan(c[0].re) : c[0].re == 8);
+  }
+}
+
 // ---- the copies ----
 
 template <class T>

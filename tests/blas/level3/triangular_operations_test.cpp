@@ -288,5 +288,18 @@ TEST(PackedTriangle, multiplies) {
   check_packed<double>(random);
 }
 
+// (1 + e)(1 - e) - 1, where whole groups of four columns round the product to 1.
+TEST(PackedTriangle, rounds_by_the_place_of_a_column) {
+  const double e = 0x1p-30, beside = 1 + e;
+  for (const char uplo : {'U', 'L'}) {
+    const bool upper = uplo == 'U';
+    const double a[] = {-1, beside, -1};
+    Matrix<double> b(2, 5, 2);
+    b.fill([&](int64_t i, int64_t) { return (i == 0) == upper ? 1 : 1 - e; });
+    call(qel_blas_avx2_xdptrmm, 'L', uplo, 'N', 'N', 2, 5, 1.0, a, b.data(), 2);
+    for (int64_t j = 0; j < 5; ++j) EXPECT_EQ(b(!upper, j), j < 4 ? 0 : -e * e) << uplo << j;
+  }
+}
+
 }  // namespace
 }  // namespace qel::test

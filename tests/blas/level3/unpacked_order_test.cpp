@@ -108,5 +108,49 @@ TYPED_TEST(UnpackedOrder, of_symmetric_and_triangular_operations) {
   EXPECT_EQ(this->value(square), this->pick({30 + 29, 29 + 27, 27 + 27, 23 + 23}));
 }
 
+// Among five rows the last one adds four terms up in one sum, among six in two.
+TEST(SymmetricOrder, depends_on_the_number_of_rows) {
+  using T = ComplexDouble;
+  const double given[] = {0x1p60, 1, -0x1p60, 1, 1};
+  for (const auto& [m, sum] : {std::pair{int64_t{5}, 1}, {6, 3}}) {
+    Matrix<T> a(m, m, m, T{}), x(m, 1, m, T{1}), c(m, 1, m);
+    for (int64_t l = 0; l < m - 1; ++l) a(l, m - 1) = T{given[l]};
+    symm_unpacked<T, false>(
+        {Side::left, Uplo::upper, m, 1, T{1}, a.data(), m, x.data(), m, T{}, c.data(), m});
+    EXPECT_EQ(c(m - 1, 0).re, sum);
+  }
+}
+
+template <class T>
+class LeadingFactor : public testing::Test {};
+TYPED_TEST_SUITE(LeadingFactor, ComplexPrecisions);
+
+// The imaginary part of (1 + e, -1) times (1, 1 - e) is -e * e when the first factor leads, else 0:
+// so nine terms tell how many of them the element of A leads.
+TYPED_TEST(LeadingFactor, of_products) {
+  using T = TypeParam;
+  constexpr bool is_double = std::same_as<T, ComplexDouble>;
+  constexpr Real<T> e = is_double ? 0x1p-30 : 0x1p-13;
+  constexpr int64_t terms = 9, all = is_double ? terms : 0;
+  constexpr int64_t led[3][3] = {{all, all, all}, {0, 8, all}, {0, 0, 0}};
+  for (const Op opa : {Op::none, Op::transpose, Op::conjugate_transpose})
+    for (const Op opb : {Op::none, Op::transpose, Op::conjugate_transpose}) {
+      const T x{1 + e, -1}, y{1, 1 - e};
+      const Array<T> a(terms, is_conjugated(opa) ? conj(x) : x),
+          b(terms, is_conjugated(opb) ? conj(y) : y);
+      const int64_t lda = is_transposed(opa) ? terms : 1, ldb = is_transposed(opb) ? 1 : terms;
+      T c, on_triangle;
+      MatrixProduct<T> call{opa, opb, 1, 1, terms, T{1}, a.data(), lda, b.data(), ldb, T{}, &c, 1};
+      gemm_unpacked(call);
+      call.c = &on_triangle;
+      gemmt_unpacked(Uplo::upper, call);
+      const int64_t count = led[int(opa)][int(opb)];
+      // Single precision has another order on a triangle for A transposed and B conjugated.
+      const bool differs = opa == Op::transpose && opb == Op::conjugate_transpose && !is_double;
+      EXPECT_EQ(c.im, -e * e * count) << int(opa) << int(opb);
+      EXPECT_EQ(on_triangle.im, -e * e * (differs ? 8 : count)) << int(opa) << int(opb);
+    }
+}
+
 }  // namespace
 }  // namespace qel::test
