@@ -83,24 +83,25 @@ TYPED_TEST(Trans, copies) {
     for (char ordering : {'C', 'R'})
       for (char letter : {'N', 'T', 'R', 'C'})
         for (size_t gap : {0, 3})
-          for (size_t stride : {1, 2})
+          for (const auto& [stride, new_stride] : {std::pair<size_t, size_t>{1, 1}, {2, 2}, {1, 2}})
             for (const T alpha : this->scalars()) {
               const Layout from = layout(ordering, rows, cols, gap, stride);
-              const Layout to = turns(letter) ? layout(ordering, cols, rows, gap, stride) : from;
+              const Layout to = turns(letter) ? layout(ordering, cols, rows, gap, new_stride)
+                                              : layout(ordering, rows, cols, gap, new_stride);
               const Array<T> a(from.size(), this->random), before(to.size());
               Array<T> b = before;
-              if (stride == 1)
+              if (new_stride == 1)
                 omatcopy<T>(ordering, letter, rows, cols, alpha, a.data(), from.ld, b.data(),
                             to.ld);
               else
                 omatcopy2<T>(ordering | 0x20, letter | 0x20, rows, cols, alpha, a.data(), from.ld,
-                             stride, b.data(), to.ld, stride);
+                             stride, b.data(), to.ld, new_stride);
               EXPECT_TRUE(holds(b, before, to,
                                 [&](size_t i, size_t j) {
                                   return wide(alpha) * wide(element(letter, a, from, i, j));
                                 }))
-                  << ordering << letter << rows << 'x' << cols << " gap " << gap << " stride "
-                  << stride;
+                  << ordering << letter << rows << 'x' << cols << " gap " << gap << " strides "
+                  << stride << ',' << new_stride;
             }
 }
 
@@ -161,19 +162,24 @@ TYPED_TEST(Trans, copies_in_place) {
           }
 }
 
-// More runs than there are marks for, and runs that are longer than the buffer.
+// A shape with gaps between its lines gets no memory to keep them in.
 TEST(TransInPlace, takes_large_shapes) {
-  const auto run = [](auto one, size_t rows, size_t cols) {
-    std::vector<decltype(one)> ab(rows * cols);
+  const WithThreads several(3);
+  const auto run = [](auto one, size_t rows, size_t cols, size_t gap = 0, size_t new_gap = 0) {
+    const size_t ld = cols + gap, new_ld = rows + new_gap;
+    std::vector<decltype(one)> ab(std::max(rows * ld, cols * new_ld));
     for (size_t i = 0; i < ab.size(); ++i) ab[i] = one * i;
-    imatcopy<decltype(one)>('R', 'T', rows, cols, one, ab.data(), cols, rows);
+    const RefuseAllocation refuse(gap, true);
+    imatcopy<decltype(one)>('R', 'T', rows, cols, one, ab.data(), ld, new_ld);
     size_t wrong = 0;
     for (size_t i = 0; i < rows; ++i)
-      for (size_t j = 0; j < cols; ++j) wrong += ab[j * rows + i] != one * (i * cols + j);
+      for (size_t j = 0; j < cols; ++j) wrong += ab[j * new_ld + i] != one * (i * ld + j);
     EXPECT_EQ(wrong, 0u) << rows << 'x' << cols;
   };
-  run(1.f, 70, 100'000);
-  run(1., 2050, 4100);
+  run(1.f, 70, 160'000);     // more runs than there are marks for
+  run(1., 2050, 4100);       // runs that are longer than the buffer
+  run(1., 600, 620, 0, 20);  // part of a square that threads would share
+  run(1., 500, 400, 1, 1);   // more elements than there are marks for
 }
 
 TYPED_TEST(Trans, threads_share_a_square) {
@@ -219,26 +225,32 @@ TYPED_TEST(Trans, adds) {
 TYPED_TEST(Trans, adds_to_an_operand) {
   using T = TypeParam;
   enum { first, second, both };
-  const size_t n = 20;
+  const size_t m = 20;
   for (int which : {first, second, both})
     for (char lettera : {'N', 'T', 'R', 'C'})
       for (char letterb : {'N', 'T', 'R', 'C'})
-        for (size_t gap : {0, 3})  // C's own leading dimension, or another one
+        // C's own leading dimension, or another one
+        for (const auto& [n, gap] : {std::pair<size_t, size_t>{20, 0}, {20, 3}, {15, 0}})
           for (bool refused : {false, true}) {
-            const Layout at = layout('C', n, n, 3), own = layout('C', n, n, gap);
-            const Array<T> before(at.size(), this->random);
-            const Array<T> other(at.size(), this->random);
+            const auto operand = [&](char letter, size_t gap) {
+              return turns(letter) ? layout('C', n, m, gap) : layout('C', m, n, gap);
+            };
+            const Layout at = operand('N', 3);
+            const Layout fa = operand(lettera, which == second ? 3 : gap);
+            const Layout fb = operand(letterb, which == first ? 3 : gap);
+            const Array<T> before(m * (m + 3), this->random);
+            const Array<T> other(m * (m + 3), this->random);
             Array<T> c = before;
             const T alpha = this->random.template value<T>(),
                     beta = this->random.template value<T>();
             const T* a = which == second ? other.data() : c.data();
             const T* b = which == first ? other.data() : c.data();
-            const Layout fa = which == second ? at : own, fb = which == first ? at : own;
             const std::string warning = warnings_of(RefuseAllocation(refused, true), [&] {
-              omatadd<T>('C', lettera, letterb, n, n, alpha, a, fa.ld, beta, b, fb.ld, c.data(),
+              omatadd<T>('C', lettera, letterb, m, n, alpha, a, fa.ld, beta, b, fb.ld, c.data(),
                          at.ld);
             });
-            const auto name = testing::Message() << which << lettera << letterb << gap << refused;
+            const auto name = testing::Message()
+                              << which << lettera << letterb << n << gap << refused;
             if (!warning.empty()) {
               EXPECT_TRUE(refused && which == both && lettera != letterb) << name;
               EXPECT_TRUE(c == before) << name;
@@ -272,6 +284,20 @@ TYPED_TEST(Trans, adds_large_matrices_on_threads) {
   }
 }
 
+// Blocks take another order in sums that are far larger than the caches.
+TEST(TransSums, take_large_shapes) {
+  const size_t rows = 2100, cols = 1100;
+  std::vector<double> a(rows * cols), b(rows * cols), c(rows * cols);
+  for (size_t k = 0; k < c.size(); ++k) a[k] = k, b[k] = -0.5 * k;
+  omatadd_seq<double>('R', 'N', 'T', rows, cols, 1., a.data(), cols, 2., b.data(), rows, c.data(),
+                      cols);
+  size_t wrong = 0;
+  for (size_t i = 0; i < rows; ++i)
+    for (size_t j = 0; j < cols; ++j)
+      wrong += c[i * cols + j] != a[i * cols + j] + 2 * b[j * rows + i];
+  EXPECT_EQ(wrong, 0u);
+}
+
 TYPED_TEST(Trans, a_zero_scalar_drops_its_operand) {
   using T = TypeParam;
   const T half{0.5}, x{2}, nan = poison<T>();
@@ -282,6 +308,19 @@ TYPED_TEST(Trans, a_zero_scalar_drops_its_operand) {
   EXPECT_TRUE(c == T{1});
   omatcopy<T>('C', 'T', 1, 1, T{}, &nan, 1, &c, 1);  // a copy multiplies
   EXPECT_FALSE(c == c);
+  // The other one goes by its letter, and may be C.
+  for (char letter : {'N', 'T', 'R', 'C'})
+    for (bool own : {false, true}) {
+      const Layout at = layout('C', 5, 3), from = turns(letter) ? layout('C', 3, 5) : at;
+      const Array<T> a(at.size(), this->random);
+      Array<T> sum = a;
+      omatadd<T>('C', letter, 'N', 5, 3, half, own ? sum.data() : a.data(), from.ld, T{}, &nan, 5,
+                 sum.data(), 5);
+      const auto want = [&](size_t i, size_t j) {
+        return wide(half) * wide(element(letter, a, from, i, j));
+      };
+      EXPECT_TRUE(holds(sum, a, at, want)) << letter << own;
+    }
 }
 
 TYPED_TEST(Trans, invalid_letters_and_empty_shapes_do_nothing) {
