@@ -428,8 +428,12 @@ TEST(ConvolutionTask, IsEditedCopiedAndDeleted) {
   ASSERT_EQ(qel_conv_avx2_newtaskx(&task, 1, 0, 0, 1, 2, 1, &nx, &ny, &nz, x, &back), 0);
   int32_t start = 1;
   ASSERT_EQ(qel_conv_avx2_edittask(task, 5, &start), 0);
+  ASSERT_EQ(qel_conv_avx2_edittask(task, 3, &one), 0);
+  ASSERT_EQ(qel_conv_avx2_edittask(task, 4, &nz), 0);
   start = 3;
   ASSERT_EQ(qel_conv_avx2_copytask(&copy, task), 0);
+  EXPECT_EQ(copy->mode, 1);
+  EXPECT_EQ(copy->opaque_option, 2);
   EXPECT_EQ(qel_conv_avx2_edittask(task, 2, &one), -2212);
   EXPECT_EQ(qel_conv_avx2_deletetask(&task), 0);
   double z[2];
@@ -500,7 +504,9 @@ TEST(ConvolutionTask, IsExecutedAgainAfterAChange) {
   for (const Task& t : {first, first, second, first}) {
     Array<double> z(240), expected(240);
     ASSERT_EQ(qel_conv_avx2_edittask(task, 5, t.start.data()), 0);
+    EXPECT_EQ(task->checked, 0);
     ASSERT_EQ(qel_conv_avx2_exec(task, x.data(), nullptr, y.data(), nullptr, z.data(), nullptr), 0);
+    EXPECT_EQ(task->checked, 1);
     ASSERT_EQ(execute<double>(t, x.data(), nullptr, y.data(), nullptr, expected.data(), nullptr),
               0);
     EXPECT_EQ(z, expected);
