@@ -97,12 +97,16 @@ TEST(Geev, eigenvectors_of_both_sides_satisfy_their_equations) {
       [&](int64_t i, int64_t j) {
         return (i * 5 + 3) % 7 > (j * 5 + 3) % 7 ? 0 : random.value<double>();
       },
+      // Nothing but an eigenvalue in a column.
+      [&](int64_t i, int64_t j) { return j == 1 && i != 1 ? 0 : random.value<double>(); },
       [](int64_t i, int64_t j) { return i == j + 1 ? 1e-9
                                         : j > i    ? 1
                                                    : 2 * (i == j); },
-      // Equal eigenvalues, real ones and pairs: vectors grow beyond all numbers unless scaled.
+      // Equal eigenvalues, real ones, pairs and pairs that are nearly real: vectors grow beyond all
+      // numbers unless scaled.
       [](int64_t i, int64_t j) { return j >= i ? 2 : 0; },
       [](int64_t i, int64_t j) { return i / 2 == j / 2 ? j - i : j > i; },
+      [](int64_t i, int64_t j) { return i / 2 == j / 2 && i != j ? 1e-17 * (j - i) : j >= i; },
       [&](int64_t i, int64_t j) {
         return std::abs(i - j) < 2 ? random.value<double>() * 1e200 : 0;
       },
@@ -139,6 +143,10 @@ TEST(Geev, eigenvalues_known_by_construction_are_found_with_and_without_vectors)
       for (int64_t k = 0; k < n; ++k) roots.push_back(std::polar(1.0L, 2 * M_PIl * k / n));
       expect_values(Solution(a, vectors, 'N'), roots, 20 * eps);
     }
+    // A large element above the diagonal makes a tiny one below it count.
+    expect_values(
+        Solution(matrix(2, [](int64_t i, int64_t j) { return i > j ? 0x1p-54 : 1; }), vectors, 'N'),
+        {1 + 0x1p-27L, 1 - 0x1p-27L}, 2 * eps);
     // Quasi-triangular, hidden by integer steps of elimination.
     const int64_t n = 9;
     Matrix<double> a = matrix(n, [](int64_t i, int64_t j) {

@@ -102,6 +102,7 @@ TYPED_TEST(Svd, special_matrices) {
         return T{Real<T>(w.real()), Real<T>(w.imag())};
       });
       filled([](int64_t i, int64_t j) { return i == j ? T{0, -3} : T{}; });
+      filled([](int64_t i, int64_t j) { return T{0, Real<T>(i > j)}; });
       // Values too small for a phase rise, though the sums of their parts fall.
       const auto tiny = std::numeric_limits<Real<T>>::denorm_min();
       filled([&](int64_t i, int64_t j) {
