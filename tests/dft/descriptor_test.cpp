@@ -173,14 +173,42 @@ TEST(Descriptor, says_what_cannot_be_served) {
     EXPECT_EQ(d.does().commit(d.d), c.status) << c.name;
     EXPECT_EQ(d.is_committed(), c.status == 0) << c.name;
   }
+}
+
+// `usual` has the length 8, or the lengths 8 and 1, and is destroyed here. Made by create_node, the
+// same has nobody to compute it.
+void expect_service(DftDescriptor* usual, DftCode precision, DftCode domain,
+                    DftDescriptor* (*set_list)(DftDescriptor**),
+                    int32_t (*commit)(DftDescriptor*)) {
+  const int64_t lengths[] = {8, 1};
   DftDescriptor* d;
-  const int64_t n = 8;
-  ASSERT_EQ(qel_dft_avx2_dfti_create_node(&d, DFT_DOUBLE, DFT_COMPLEX, 1, &n, nullptr), 0);
+  ASSERT_EQ(
+      qel_dft_avx2_dfti_create_node(&d, precision, domain, usual->config.rank, lengths, nullptr),
+      0);
+  EXPECT_EQ(usual->config.precision, precision);
+  EXPECT_EQ(usual->config.domain, domain);
   EXPECT_EQ(d->methods->commit(d), 3) << "nobody to compute it";
-  EXPECT_EQ(qel_dft_avx2_dfti_set_bkdlist_dc1d(&d), d);
+  EXPECT_EQ(commit(d), 0);
+  EXPECT_EQ(set_list(&d), d);
   EXPECT_EQ(d->methods->commit(d), 0);
   const auto destroy = d->methods->destroy;
-  destroy(d), destroy(nullptr);
+  destroy(d), destroy(usual), destroy(nullptr);
+}
+
+TEST(Descriptor, needs_somebody_to_compute_it) {
+  const int64_t lengths[] = {8, 1};
+  DftDescriptor *line, *plane;
+#define CLASS(p, d, precision, domain)                                               \
+  ASSERT_EQ(qel_dft_avx2_dfti_create_##p##d##1d(&line, 8, nullptr), 0);              \
+  ASSERT_EQ(qel_dft_avx2_dfti_create_##p##d##md(&plane, 2, lengths, nullptr), 0);    \
+  expect_service(line, precision, domain, qel_dft_avx2_dfti_set_bkdlist_##p##d##1d,  \
+                 qel_dft_avx2_commit_descriptor_core_##p##_##d##2c_1d);              \
+  expect_service(plane, precision, domain, qel_dft_avx2_dfti_set_bkdlist_##p##d##md, \
+                 qel_dft_avx2_commit_descriptor_core_##p##_##d##2c_md);
+  CLASS(s, c, DFT_SINGLE, DFT_COMPLEX)
+  CLASS(s, r, DFT_SINGLE, DFT_REAL)
+  CLASS(d, c, DFT_DOUBLE, DFT_COMPLEX)
+  CLASS(d, r, DFT_DOUBLE, DFT_REAL)
 }
 
 // The forward steps read forward and written backward; the others do not count any more.
@@ -211,6 +239,9 @@ TEST(Descriptor, copies_all_settings) {
   EXPECT_EQ(std::memcmp(&copy->config, &d->config, sizeof copy->config), 0);
   EXPECT_EQ(copy->status, DFT_UNCOMMITTED);
   EXPECT_EQ(copy->methods->commit(copy), 0);
+  double scale;
+  EXPECT_EQ(copy->methods->get_scale(copy, &scale, 4), 0);
+  EXPECT_EQ(scale, 0.5);
   char tag[11] = "..........";
   copy->methods->get_tag(copy, tag, 12);
   EXPECT_STREQ(tag, "abc       ");
@@ -327,6 +358,13 @@ TEST(Descriptor, describes_itself_in_a_line) {
          c.dims[0].input_stride = 4, c.batch = {4, 1, 0};
        },
        "FFT(dci16v4,tLim=0,"},
+      {DFT_COMPLEX,
+       {16},
+       [](DftConfig& c) {
+         c.placement = 44, c.dims[0].input_stride = c.dims[0].output_stride = 4;
+         c.batch = {4, 1, 1};
+       },
+       "FFT(dco16v4,tLim=0,"},
       {DFT_COMPLEX,
        {16},
        [](DftConfig& c) {

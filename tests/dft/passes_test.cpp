@@ -9,6 +9,7 @@
 
 #include "kernel_api/dft_passes.hpp"
 #include "tests/support/arrays.hpp"
+#include "tests/support/core.hpp"
 
 namespace qel::test {
 namespace {
@@ -23,11 +24,17 @@ struct Passes {};
     static constexpr auto create = qel_dft_avx2_dfti_create_##r##cmd;                   \
     static constexpr auto create_real = qel_dft_avx2_dfti_create_##r##rmd;              \
     static constexpr auto forward = qel_dft_avx2_x##c##forward;                         \
+    static constexpr auto forward_out = qel_dft_avx2_x##c##forward_out;                 \
     static constexpr auto backward = qel_dft_avx2_x##c##backward;                       \
     static constexpr auto backward_out = qel_dft_avx2_x##c##backward_out;               \
-    static constexpr auto real_forward = qel_dft_avx2_x##r##c##forward_out;             \
-    static constexpr auto packed_forward = qel_dft_avx2_x##r##forward_out;              \
+    static constexpr auto real_forward = qel_dft_avx2_x##r##c##forward;                 \
+    static constexpr auto real_forward_out = qel_dft_avx2_x##r##c##forward_out;         \
+    static constexpr auto half_backward = qel_dft_avx2_x##c##r##backward;               \
+    static constexpr auto half_backward_out = qel_dft_avx2_x##c##r##backward_out;       \
+    static constexpr auto packed_forward = qel_dft_avx2_x##r##forward;                  \
+    static constexpr auto packed_forward_out = qel_dft_avx2_x##r##forward_out;          \
     static constexpr auto packed_backward = qel_dft_avx2_x##r##backward;                \
+    static constexpr auto packed_backward_out = qel_dft_avx2_x##r##backward_out;        \
     static constexpr auto plane = qel_dft_avx2_x##c##dft2d;                             \
     static constexpr auto packed_plane = qel_dft_avx2_x##r##c##dft2d;                   \
     static constexpr auto from_packed_plane = qel_dft_avx2_x##c##r##dft2d;              \
@@ -58,6 +65,7 @@ struct Passes {};
     static constexpr auto scatter = qel_dft_avx2_scatter_##c##_##c;                     \
     static constexpr auto scale = qel_dft_avx2_dft_##c##r##scal;                        \
     static constexpr auto copy = qel_dft_avx2_dft_##c##copy;                            \
+    static constexpr auto copy_reals = qel_dft_avx2_dft_##r##copy;                      \
   };
 PASSES(s, c, float, ComplexFloat)
 PASSES(d, z, double, ComplexDouble)
@@ -80,6 +88,19 @@ struct Committed {
   }
   DftDescriptor* d = nullptr;
 };
+
+// Two transforms by an export, whatever its arrays hold.
+template <class R, class In, class Out>
+int32_t transform_two(int32_t (*transform)(DftDescriptor*, In*, Out*, int64_t, void*),
+                      DftDescriptor* d, Array<R>& in, Array<R>& out) {
+  return transform(d, reinterpret_cast<In*>(in.data()), reinterpret_cast<Out*>(out.data()), 2,
+                   nullptr);
+}
+template <class R>
+int32_t transform_two(int32_t (*transform)(DftDescriptor*, R*, int64_t, void*), DftDescriptor* d,
+                      Array<R>& data, Array<R>&) {
+  return transform(d, data.data(), 2, nullptr);
+}
 
 // Equal up to roundings, and NaN where the other has it.
 template <class T>
@@ -148,6 +169,11 @@ TYPED_TEST(DftPasses, put_complex_planes_together) {
   y = x;
   EXPECT_EQ(P::plane(y.data(), &one, &six, first->forward, second->forward, first, nullptr), 0);
   expect_near(y, expected);
+
+  const DftNode::Kernel fails = [](auto...) { return 7; };
+  y = x;
+  EXPECT_EQ(P::plane(y.data(), &one, &six, fails, second->forward, first, nullptr), 7);
+  EXPECT_TRUE(y == x);
 }
 
 TYPED_TEST(DftPasses, put_volumes_together_from_slabs) {
@@ -209,6 +235,22 @@ TYPED_TEST(DftPasses, put_real_volumes_together_from_slabs) {
                                        b.node(2), nullptr),
               0);
   for (R& value : x) value *= 72;
+  expect_near(z, x);
+
+  // In place, the values stay where rows have room for them.
+  const Committed<C> same({6, 3, 4}, true, [](DftConfig& config) {
+    config.dims[1].input_stride = 4, config.dims[2].input_stride = 12;
+    config.dims[1].output_stride = 8, config.dims[2].output_stride = 24;
+  });
+  EXPECT_EQ(P::half_slab_lines(y.data(), y.data(), &three, &two, same.node(2)->backward,
+                               same.node(0), same.node(2), nullptr),
+            0);
+  R* const reals = reinterpret_cast<R*>(y.data());
+  for (const int64_t at : {0, 2})
+    EXPECT_EQ(P::from_half_slab_planes(y.data() + 12 * at, reals + 24 * at, &two, same.d,
+                                       same.node(2), nullptr),
+              0);
+  for (int64_t i = 0; i < 72; ++i) z[i] = reals[i / 6 * 8 + i % 6];
   expect_near(z, x);
 }
 
@@ -336,10 +378,79 @@ TYPED_TEST(DftPasses, transform_any_number) {
     config.packed_format = DFT_CCS, config.batch = {1, 8, 8};
   });
   Array<R> reals = this->template random<R>(14), packed(16);
-  EXPECT_EQ(P::packed_forward(r.d, reals.data(), packed.data(), 2, nullptr), 0);
+  EXPECT_EQ(P::packed_forward_out(r.d, reals.data(), packed.data(), 2, nullptr), 0);
   EXPECT_EQ(P::packed_backward(r.d, packed.data(), 2, nullptr), 0);
   for (int64_t i = 0; i < 14; ++i)
     EXPECT_TRUE(i % 8 > 5 || std::abs(packed[i] - 6 * reals[i]) < 1e-5) << i;
+}
+
+// Packed spectra and complex ones, in place and apart.
+TYPED_TEST(DftPasses, transform_real_lines_there_and_back) {
+  FOR_PRECISION
+  const auto check = [&](DftCode storage, int64_t distance, auto forward, auto forward_out,
+                         auto backward, auto backward_out) {
+    const Committed<C> c({6}, true, [=](DftConfig& config) {
+      config.placement = DFT_OUT_OF_PLACE;
+      config.conjugate_even_storage = storage, config.packed_format = DFT_CCS;
+      config.dims[0].forward_stride = config.dims[0].backward_stride = 1;
+      config.batch = {2, 0, 0, 8, distance};
+    });
+    const Array<R> x = this->template random<R>(16);
+    const Array<R> expected = this->template computed<R>(c, true, x, 16);
+    Array<R> same = x, from = x, to(16), back(16);
+    EXPECT_EQ(transform_two(forward, c.d, same, same), 0);
+    expect_near(same, expected);
+    EXPECT_EQ(transform_two(forward_out, c.d, from, to), 0);
+    expect_near(to, expected);
+    EXPECT_EQ(transform_two(backward, c.d, same, same), 0);
+    EXPECT_EQ(transform_two(backward_out, c.d, to, back), 0);
+    for (int64_t i = 0; i < 16; ++i) {
+      if (i % 8 > 5) continue;
+      EXPECT_NEAR(same[i], 6 * x[i], 1e-5) << i;
+      EXPECT_NEAR(back[i], 6 * x[i], 1e-5) << i;
+    }
+  };
+  check(DFT_PACKED_REALS, 8, P::packed_forward, P::packed_forward_out, P::packed_backward,
+        P::packed_backward_out);
+  check(DFT_COMPLEX_ELEMENTS, 4, P::real_forward, P::real_forward_out, P::half_backward,
+        P::half_backward_out);
+}
+
+// Separate parts are given by the address of both pointers.
+TYPED_TEST(DftPasses, serve_separate_parts) {
+  FOR_PRECISION
+  const Committed<C> c({8}, false, [](DftConfig& config) {
+    config.complex_storage = DFT_SEPARATE_PARTS, config.batch = {2, 8, 8};
+  });
+  Array<R> x = this->template random<R>(32), expected = x, same = x, out(32);
+  EXPECT_EQ(c.d->compute_forward(c.d, &expected[0], &expected[16], nullptr, nullptr), 0);
+  R *from[] = {&x[0], &x[16]}, *both[] = {&same[0], &same[16]}, *to[] = {&out[0], &out[16]};
+  EXPECT_EQ(P::forward(c.d, both, 2, nullptr), 0);
+  expect_near(same, expected);
+  EXPECT_EQ(P::forward_out(c.d, from, to, 2, nullptr), 0);
+  expect_near(out, expected);
+  for (const int64_t at : {0, 8}) {
+    R* line[] = {&x[at], &x[16 + at]};
+    EXPECT_EQ(c.node(0)->forward(line, line, c.node(0), nullptr), 0);
+  }
+  expect_near(x, expected);
+}
+
+// From the given elements on, ahead or back.
+TYPED_TEST(DftPasses, copy_by_any_step) {
+  FOR_PRECISION
+  const int64_t none = 0, two = 2, three = 3, back = -1;
+  const auto check = [&](auto copy, auto x) {
+    auto y = x;
+    copy(&three, &x[2], &back, &y[0], &two);
+    for (const int i : {0, 1, 2}) EXPECT_TRUE(same_bits(y[2 * i], x[2 - i])) << i;
+    const auto before = y;
+    copy(&three, &x[0], &none, &y[0], &one);
+    copy(&three, &x[0], &one, &y[0], &none);
+    EXPECT_TRUE(y == before);
+  };
+  check(P::copy, this->template random<C>(5));
+  check(P::copy_reals, this->template random<R>(5));
 }
 
 TYPED_TEST(DftPasses, transform_long_lines_as_planes) {
@@ -350,7 +461,13 @@ TYPED_TEST(DftPasses, transform_long_lines_as_planes) {
         config.placement = placement;
         if (avoids) config.workspace = DFT_WORKSPACE_AVOIDED;
       });
-      ASSERT_EQ(P::set_up(&c.d->node, c.d), 0);
+      status = 1;
+      for (int64_t n = 1; status == 1; ++n) {
+        ASSERT_EQ(c.d->methods->commit(c.d), 0);  // a refusal may have undone it
+        const RefuseAllocation once(n);
+        status = P::set_up(&c.d->node, c.d);
+      }
+      ASSERT_EQ(status, 0);
       const DftFourStep& plan = *c.d->node.four_step;
       ASSERT_EQ(plan.p, 3);
       ASSERT_EQ(plan.q, 8);
