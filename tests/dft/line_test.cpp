@@ -142,7 +142,7 @@ void expect_all_accurate(int64_t n) {
 }
 
 std::vector<int64_t> lengths() {
-  std::vector<int64_t> all{2243, 1164, 375,  411,  999,   1001,  1000,
+  std::vector<int64_t> all{2243, 1164, 841,  375,  411,   999,   1001,   1000,
                            1009, 1024, 2187, 4099, 16384, 65536, 1 << 18};
   for (int64_t n = 1; n <= 512; ++n) all.push_back(n);  // most have functions of their own
   return all;

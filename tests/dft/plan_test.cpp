@@ -251,6 +251,9 @@ void expect_transform(const Case& c, Handle& handle, dft::Dir dir, const Values&
   before.put(from, in);
   const auto transform = dir == dft::Dir::forward ? d->compute_forward : d->compute_backward;
   EXPECT_EQ(transform(d, nullptr, nullptr, nullptr, nullptr), 3);
+  if (c.is_separate()) {
+    EXPECT_EQ(transform(d, before.begin(0), nullptr, nullptr, nullptr), 3);
+  }
   const auto run = [&](int32_t threads) {
     Arrays<R> input = before, output({{&to, &out}});
     void* arrays[4] = {input.begin(0), input.begin(1), output.begin(0), output.begin(1)};
@@ -328,6 +331,7 @@ const Case cases[] = {
     {"adjacent lines", complex, in_place, {33}, 7, {0, 7, 1}, {0, 7, 1}},
     {"adjacent lines with gaps", complex, apart, {16}, 5, {0, 7, 1}, {1, 6, 1}},
     {"neither", complex, apart, {17}, 5, {0, 11, 2}, {0, 2, 40}},
+    {"strided prime lines", complex, apart, {101}, 2, {0, 2, 203}, {0, 3, 310}},
     {"plane", complex, in_place, {16, 17}},
     {"plane apart, scaled", complex, apart, {33, 16}, 1, {}, {}, elements, {}, 0.5, 2},
     {"plane with gaps", complex, apart, {7, 16}, 2, {0, 2, 15, 241}, {5, 1, 9, 150}},
@@ -350,6 +354,8 @@ const Case cases[] = {
     {"real plane with odd gaps", real, apart, {7, 16}, 2, {0, 1, 9, 145}, {3, 1, 5, 81}},
     {"real plane with doubled gaps", real, apart, {4, 2}, 1, {0, 1, 4, 0}, {0, 1, 8, 0}},
     {"real plane, other order", real, apart, {7, 5}, 1, {0, 5, 1, 0}, {0, 5, 1, 0}},
+    {"longer real plane, other order", real, apart, {20, 33}, 1, {0, 33, 1, 0}, {0, 33, 1, 0}},
+    {"the same with gaps", real, apart, {20, 33}, 1, {0, 67, 2, 0}, {0, 67, 2, 0}},
     {"real plane in place", real, in_place, {17, 7}, 2, {2, 1, 18, 126}, {1, 1, 9, 63}},
     {"small planes", complex, apart, {12, 9}, 1, {1, 1, 13, 0}, {0, 9, 1, 0}, elements, {}, .5, 3},
     {"small real plane", real, apart, {8, 15}, 1, {1, 1, 9, 0}, {2, 1, 5, 0}, elements, {}, .5, 3},
@@ -466,16 +472,16 @@ TEST(Plan, leads_real_data_back_by_any_way) {
   for (const int32_t threads : {2, 3, 8}) EXPECT_TRUE(transform(0, threads) == found);
 }
 
-TEST(Plan, serves_several_callers_and_refused_memory) {
-  const Case c = {"", real, apart, {512, 1000}};  // enough for several threads
+void expect_service(int64_t n, int64_t rows) {
+  const Case c = {"", real, apart, {n, rows}};
   Handle handle(c, DFT_SINGLE);
-  handle.set(dense({257, 1000}), dense({512, 1000}));
+  handle.set(dense({n / 2 + 1, rows}), dense({n, rows}));
   DftDescriptor* const d = handle.d;
   ASSERT_EQ(d->methods->commit(d), 0);
   Random random;
-  Array<ComplexFloat> x(257 * 1000, random);
+  Array<ComplexFloat> x((n / 2 + 1) * rows, random);
   const auto transform = [&] {
-    Array<float> y(512 * 1000);
+    Array<float> y(n * rows);
     EXPECT_EQ(d->compute_backward(d, x.data(), y.data(), nullptr, nullptr), 0);
     return y;
   };
@@ -486,10 +492,19 @@ TEST(Plan, serves_several_callers_and_refused_memory) {
   for (std::thread& caller : callers) caller.join();
   EXPECT_EQ(same, 4);
 
-  Array<float> untouched(512 * 1000);
-  const RefuseAllocation once(1);
-  EXPECT_EQ(d->compute_backward(d, x.data(), untouched.data(), nullptr, nullptr), 1);
-  EXPECT_TRUE(untouched == Array<float>(512 * 1000));
+  const Array<float> untouched(n * rows);
+  int64_t refused = 0;
+  for (int32_t status = 1; status; ++refused) {
+    Array<float> y = untouched;
+    const RefuseAllocation once(refused + 1);
+    status = d->compute_backward(d, x.data(), y.data(), nullptr, nullptr);
+    ASSERT_TRUE(y == (status == 1 ? untouched : expected)) << refused;
+  }
+  EXPECT_GT(refused, 1);
+}
+TEST(Plan, serves_several_callers_and_refused_memory) {
+  expect_service(512, 1000);   // enough for several threads
+  expect_service(1024, 1600);  // and for a way through the output
 }
 
 }  // namespace
