@@ -37,9 +37,10 @@ class Messages : public testing::Test {
 };
 
 // Slots hold their own numbers, so that a message shows which it took.
+template <class T>
 struct Problem {
   int64_t ints[125];
-  double reals[5] = {.5, 1.5, 2.5, 3.5, 4.5};
+  T reals[5] = {.5, 1.5, 2.5, 3.5, 4.5};
   Problem(int64_t errors, int64_t warnings) {
     for (int i = 0; i < 125; ++i) ints[i] = i;
     ints[1] = errors, ints[2] = warnings;
@@ -47,7 +48,6 @@ struct Problem {
 };
 
 TEST_F(Messages, OfSolversShowValuesAndCountAsTheCallerDoes) {
-  const Problem p(-1, -1);
   const struct {
     int64_t code;
     const char *kind, *from_0, *from_1;
@@ -60,24 +60,30 @@ TEST_F(Messages, OfSolversShowValuesAndCountAsTheCallerDoes) {
       {904, "Warning", "PdeRealParams[3] = 3.5:", "PdeRealParams(4) = 3.5:"},
       {33, "Warning", "no text", "no text"},
   };
-  for (const auto& c : cases) {
-    SCOPED_TRACE(c.code);
-    qel_pdepl_avx2_d_pl_print_diagnostics_c(&c.code, p.ints, p.reals, " ", 1);
-    const std::string first = logged(problems_log);
-    EXPECT_EQ(first.find(" Poisson"), 0u);
-    EXPECT_NE(first.find(c.kind), std::string::npos) << first;
-    EXPECT_NE(first.find(c.from_0), std::string::npos) << first;
-    qel_pdepl_avx2_d_pl_print_diagnostics_f(&c.code, p.ints, p.reals, " ", 1);
-    const std::string both = logged(problems_log);
-    EXPECT_EQ(both.find(first), 0u);
-    EXPECT_NE(both.find(c.from_1, first.size()), std::string::npos) << both;
-    std::filesystem::remove(problems_log);
-  }
+  const auto check = [&](const auto& p, auto print_from_0, auto print_from_1) {
+    for (const auto& c : cases) {
+      SCOPED_TRACE(c.code);
+      print_from_0(&c.code, p.ints, p.reals, " ", 1);
+      const std::string first = logged(problems_log);
+      EXPECT_EQ(first.find(" Poisson"), 0u);
+      EXPECT_NE(first.find(c.kind), std::string::npos) << first;
+      EXPECT_NE(first.find(c.from_0), std::string::npos) << first;
+      print_from_1(&c.code, p.ints, p.reals, " ", 1);
+      const std::string both = logged(problems_log);
+      EXPECT_EQ(both.find(first), 0u);
+      EXPECT_NE(both.find(c.from_1, first.size()), std::string::npos) << both;
+      std::filesystem::remove(problems_log);
+    }
+  };
+  check(Problem<float>(-1, -1), qel_pdepl_avx2_s_pl_print_diagnostics_c,
+        qel_pdepl_avx2_s_pl_print_diagnostics_f);
+  check(Problem<double>(-1, -1), qel_pdepl_avx2_d_pl_print_diagnostics_c,
+        qel_pdepl_avx2_d_pl_print_diagnostics_f);
 }
 
 TEST_F(Messages, GoToTheScreenWhenAskedAndWhenThereIsNoLog) {
   const int64_t error = 12, warning = 900;
-  const auto printed = [](const Problem& p, int64_t code) {
+  const auto printed = [](const Problem<double>& p, int64_t code) {
     testing::internal::CaptureStdout();
     qel_pdepl_avx2_d_pl_print_diagnostics_c(&code, p.ints, p.reals, " ", 1);
     return testing::internal::GetCapturedStdout();

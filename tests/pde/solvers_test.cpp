@@ -195,6 +195,8 @@ double error(const std::string& sides, const Sizes& n, double q, bool own_steps 
   job.params.warnings = 0;
   job.fill();
   const bool singular = q == 0 && sides.find('D') == std::string::npos;
+  if (singular)  // a constant has no solution: it is left out
+    for (T& x : job.f) x += 10;
   EXPECT_EQ(job.commit(), q < 0);
   EXPECT_EQ(job.solve(), singular);
   return job.error(singular);
@@ -494,6 +496,8 @@ double error(Sphere<T> sphere) {
   sphere.params.warnings = 0;
   sphere.each([&](T& x, double p, double t) { x = answer(sphere, p, t, true); });
   const bool singular = sphere.q == 0 && sphere.a == 0;
+  if (singular)
+    for (T& x : sphere.f) x += 10;
   EXPECT_EQ(sphere.commit(), sphere.q < 0);
   EXPECT_EQ(sphere.solve(), singular);
   double mean = 0, worst = 0;
@@ -547,19 +551,24 @@ TEST(Poisson, OnlyZeroIsZeroWithoutATolerance) {
 TEST(Poisson, TheLastLatitudesHaveOneValue) {
   Random random;
   for (const bool sector : {false, true})
-    for (const bool poles : {false, true}) {
+    for (const auto& [a, b] :
+         {std::pair{.5, 2.}, {0., 2.}, {2., std::numbers::pi}, {0., std::numbers::pi}}) {
+      const bool poles = b - a > 3;
       if (sector && poles) continue;
-      Sphere<float> sphere{sector, poles ? 0 : .5, poles ? std::numbers::pi : 2, 18, 7, 1};
+      Sphere<float> sphere{sector, a, b, 18, 7, 1};
       sphere.init();
-      sphere.f.fill([&](auto) { return 1000 * random.value<float>(); });
+      sphere.f.fill([&](int64_t i) {  // where u is known, nothing counts
+        return poles || i / 19 % 7 ? 1000 * random.value<float>() : poison<float>();
+      });
       std::feclearexcept(FE_ALL_EXCEPT);
       EXPECT_EQ(sphere.commit(), 0);
       EXPECT_EQ(sphere.solve(), 0);
       EXPECT_FALSE(std::fetestexcept(FE_DIVBYZERO | FE_INVALID));
+      for (const float x : sphere.f) ASSERT_FALSE(std::isnan(x)) << sector << ' ' << a << ' ' << b;
       for (const int j : {0, 7})
         for (int i = 0; i <= 18; ++i) {
           const float x = sphere.f[i + 19 * j];
-          EXPECT_EQ(x, poles ? sphere.f[19 * j] : 0) << sector << poles << i;
+          EXPECT_EQ(x, poles ? sphere.f[19 * j] : 0) << sector << ' ' << a << ' ' << b << ' ' << i;
         }
     }
 }

@@ -3,6 +3,7 @@
 
 #include "pde/trig.hpp"
 
+#include <array>
 #include <atomic>
 #include <thread>
 #include <vector>
@@ -75,19 +76,23 @@ constexpr int64_t lengths[] = {2, 3, 4, 5, 16, 17, 200, 255, 1024};
 // factor or without, and multiples of these.
 constexpr int64_t long_lengths[] = {270, 274, 450, 962, 1000, 1002, 9996, 9999};
 
-// The exports of one precision. Each has two names.
+// The exports of one precision, by both of their names.
 template <class T>
 struct Calls;
-#define CALLS(p, T)                                                               \
-  template <>                                                                     \
-  struct Calls<T> {                                                               \
-    static constexpr auto init = qel_pdett_avx2##p##_init_trig_transform;         \
-    static constexpr auto commit = qel_pdett_avx2##p##_commit_trig_transform;     \
-    static constexpr auto forward = qel_pdett_avx2##p##_forward_trig_transform;   \
-    static constexpr auto backward = qel_pdett_avx2##p##_backward_trig_transform; \
+#define CALLS(p, T)                                                                      \
+  template <>                                                                            \
+  struct Calls<T> {                                                                      \
+    static constexpr std::array init{qel_pdett_avx2_##p##_init_trig_transform,           \
+                                     qel_pdett_avx2__##p##_init_trig_transform};         \
+    static constexpr std::array commit{qel_pdett_avx2_##p##_commit_trig_transform,       \
+                                       qel_pdett_avx2__##p##_commit_trig_transform};     \
+    static constexpr std::array forward{qel_pdett_avx2_##p##_forward_trig_transform,     \
+                                        qel_pdett_avx2__##p##_forward_trig_transform};   \
+    static constexpr std::array backward{qel_pdett_avx2_##p##_backward_trig_transform,   \
+                                         qel_pdett_avx2__##p##_backward_trig_transform}; \
   };
-CALLS(__s, float)
-CALLS(_d, double)
+CALLS(s, float)
+CALLS(d, double)
 
 template <class T>
 class Transforms : public testing::Test {};
@@ -99,19 +104,20 @@ TYPED_TEST(Transforms, OfOneLineAreTheirSums) {
   const auto check = [&](int64_t type, int64_t n, double most) {
     SCOPED_TRACE(testing::Message() << "type " << type << ", n " << n);
     const Sums& s = sums[type];
+    const int name = n % 2;  // even lengths call the first, odd ones the second
     TrigParams params;
     test::Array<T> reals(2), f(type < 4 ? n + 1 : n, random);
     void* handle;
     int64_t status;
-    Calls<T>::init(&n, &type, &params, reals.data(), &status);
+    Calls<T>::init[name](&n, &type, &params, reals.data(), &status);
     reals[0] = 1;
-    Calls<T>::commit(f.data(), &handle, &params, reals.data(), &status);
+    Calls<T>::commit[name](f.data(), &handle, &params, reals.data(), &status);
     ASSERT_EQ(status, 0);
     for (const bool forward : {true, false}) {
       const test::Array<T> before = f;
       const double factor = forward ? 1.0 / n : .5;
-      (forward ? Calls<T>::forward : Calls<T>::backward)(f.data(), &handle, &params, reals.data(),
-                                                         &status);
+      (forward ? Calls<T>::forward : Calls<T>::backward)[name](f.data(), &handle, &params,
+                                                               reals.data(), &status);
       ASSERT_EQ(status, 0);
       EXPECT_LE(error<T>(
                     s, forward, n, factor, [&](int64_t j) { return before[j]; },
