@@ -298,7 +298,7 @@ TYPED_TEST(BlockProduct, goes_through_the_driver) {
   for (const SparseMatrixDescriptor& d : descriptors)
     for (const SparseOp operation : operations) {
       const Meaning m{d, operation, false};
-      const int64_t rows = 2500, size = 5;
+      const int64_t rows = 2500, size = 5, length = rows * size, n = 8;
       const typename TestFixture::Blocks a(m, rows, size, 1, true, this->random);
       SparseMatrixHandle<Int>* handle;
       ASSERT_EQ(
@@ -308,6 +308,8 @@ TYPED_TEST(BlockProduct, goes_through_the_driver) {
       for (const int threads : {1, 4}) {
         if (threads == 4) {
           EXPECT_EQ(Call::mv_hint(handle, operation, &d, 10), success);
+          EXPECT_EQ(Call::mm_hint(handle, operation, &d, MatrixLayout::column_major, n, 10),
+                    success);
           EXPECT_EQ(Call::optimize(handle), success);
         }
         const Array<T> x(rows * size, this->random);
@@ -320,7 +322,6 @@ TYPED_TEST(BlockProduct, goes_through_the_driver) {
         this->expect_near(want, y, m.name());
 
         // The same vector as the last of many columns.
-        const int64_t n = 8, length = rows * size;
         Array<T> b(n * length, T{}), c(n * length, T{});
         std::copy_n(x.data(), length, b.end() - length);
         std::copy_n(old.data(), length, c.end() - length);

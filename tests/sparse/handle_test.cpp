@@ -183,12 +183,13 @@ struct Source {
 template <class T, class Int>
 Dense<T> dense_of(const Routines<T, Int>& call, SparseMatrixHandle<Int>* a) {
   uint32_t base;
-  MatrixLayout layout;
+  MatrixLayout layout{};
   Int rows, columns, block, *begin, *end, *index;
   T* values;
   const bool by_columns =
       call.export_csc(a, &base, &rows, &columns, &begin, &end, &index, &values) == success;
-  if (by_columns)
+  if (by_columns ||
+      call.export_csr(a, &base, &rows, &columns, &begin, &end, &index, &values) == success)
     block = 1;
   else
     EXPECT_EQ(
@@ -361,6 +362,33 @@ TYPED_TEST(SparseHandle, refuses_or_goes_on_without_memory) {
     }
     call.destroy(source.handle);
   }
+}
+
+TYPED_TEST(SparseHandle, answers_what_else_is_asked) {
+  using Int = typename TestFixture::Int;
+  const auto& call = this->call;
+  const Source<typename TestFixture::T, Int> rows(call, Form::csr, 0, false, this->random),
+      entries(call, Form::coo, 0, false, this->random);
+  auto *const csr = rows.handle, *const coo = entries.handle;
+  Int parameters[128], information = 7;
+  std::ranges::fill(parameters, 7);
+  EXPECT_EQ(call.ee_init(nullptr), invalid_value);
+  EXPECT_EQ(call.ee_init(parameters), success);
+  for (int i = 0; i < 128; ++i)
+    EXPECT_EQ(parameters[i], i == 1 ? 6 : i == 5 ? 512 : i == 6 ? 1 : 0) << i;
+  EXPECT_EQ(call.set_verbose_mode(1), not_supported);
+  EXPECT_EQ(call.get_error_info(csr, nullptr), null_pointer);
+  EXPECT_EQ(call.get_error_info(csr, &information), success);
+  EXPECT_EQ(information, 7);
+  EXPECT_EQ(call.set_memory_hint(nullptr, 79), null_pointer);
+  EXPECT_EQ(call.set_memory_hint(csr, 79), invalid_value);
+  EXPECT_EQ(call.set_memory_hint(csr, 82), invalid_value);
+  EXPECT_EQ(call.set_qr_hint(nullptr, 0), null_pointer);
+  EXPECT_EQ(call.set_qr_hint(csr, 1), success);
+  EXPECT_EQ(call.optimize(nullptr), null_pointer);
+  EXPECT_EQ(call.optimize(coo), success);
+  EXPECT_EQ(call.destroy(nullptr), null_pointer);
+  call.destroy(csr), call.destroy(coo);
 }
 
 // What follows is the same code for all types.
@@ -666,27 +694,6 @@ TEST_F(Small, stays_where_it_is_for_over_relaxation) {
   EXPECT_EQ(call.set_mv_hint(square, plain, &whole, 1), success);
   EXPECT_EQ(call.optimize(square), success);
   EXPECT_FALSE(is_the_callers());
-}
-
-TEST_F(Small, answers_what_else_is_asked) {
-  int32_t parameters[128], information = 7;
-  std::ranges::fill(parameters, 7);
-  EXPECT_EQ(call.ee_init(nullptr), invalid_value);
-  EXPECT_EQ(call.ee_init(parameters), success);
-  for (int i = 0; i < 128; ++i)
-    EXPECT_EQ(parameters[i], i == 1 ? 6 : i == 5 ? 512 : i == 6 ? 1 : 0) << i;
-  EXPECT_EQ(call.set_verbose_mode(1), not_supported);
-  EXPECT_EQ(call.get_error_info(csr, nullptr), null_pointer);
-  EXPECT_EQ(call.get_error_info(csr, &information), success);
-  EXPECT_EQ(information, 7);
-  EXPECT_EQ(call.set_memory_hint(nullptr, 79), null_pointer);
-  EXPECT_EQ(call.set_memory_hint(csr, 79), invalid_value);
-  EXPECT_EQ(call.set_memory_hint(csr, 82), invalid_value);
-  EXPECT_EQ(call.set_qr_hint(nullptr, 0), null_pointer);
-  EXPECT_EQ(call.set_qr_hint(csr, 1), success);
-  EXPECT_EQ(call.optimize(nullptr), null_pointer);
-  EXPECT_EQ(call.optimize(coo), success);
-  EXPECT_EQ(call.destroy(nullptr), null_pointer);
 }
 
 }  // namespace

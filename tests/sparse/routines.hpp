@@ -24,6 +24,7 @@ struct Routines;
     static constexpr auto sm_hint = qel_sparse_set_sm_hint_##w##_avx2;          \
     static constexpr auto symgs_hint = qel_sparse_set_symgs_hint_##w##_avx2;    \
     static constexpr auto lu_hint = qel_sparse_set_lu_smoother_hint_##w##_avx2; \
+    static constexpr auto sorv_hint = qel_sparse_set_sorv_hint_##w##_avx2;      \
     static constexpr auto optimize = qel_sparse_optimize_##w##_avx2;            \
     static constexpr auto destroy = qel_sparse_destroy_##w##_avx2;              \
     static constexpr auto mv = qel_sparse_##p##_mv_##w;                         \

@@ -673,6 +673,7 @@ TYPED_TEST(Smoother, drivers_step_as_defined) {
   using Call = Routines<T, Int>;
   constexpr SparseMatrixDescriptor lower{symmetric, SparseFill::lower, SparseDiag::non_unit},
       full{symmetric, SparseFill::full, SparseDiag::non_unit},
+      ones{symmetric, SparseFill::full, SparseDiag::unit},  // what hints for sorv take
       upper{Complex<T> ? symmetric : hermitian, SparseFill::upper, SparseDiag::non_unit};
   for (const int64_t side : {7, 8, 9}) {
     const int64_t n = side * side;
@@ -729,7 +730,6 @@ TYPED_TEST(Smoother, drivers_step_as_defined) {
       }
       Call::destroy(handle);
     }
-    const auto none = [](auto*) { return SparseStatus::success; };
     steps(
         "lu_smoother", false,
         [](auto* h) {
@@ -740,9 +740,11 @@ TYPED_TEST(Smoother, drivers_step_as_defined) {
           return Call::lu_smoother(SparseOp::none, &whole, h, b.data(), x);
         });
     for (const auto& matrix : {whole, full})
-      steps("sorv", true, none, [&](auto* h, T* x) {
-        return Call::sorv(110, &matrix, h, this->some, T{1}, b.data(), x);
-      });
+      steps(
+          "sorv", true, [&](auto* h) { return Call::sorv_hint(110, h, &ones, 10); },
+          [&](auto* h, T* x) {
+            return Call::sorv(110, &matrix, h, this->some, T{1}, b.data(), x);
+          });
   }
 }
 

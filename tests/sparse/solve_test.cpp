@@ -514,9 +514,13 @@ struct SparseSolveDriver : SparseSolve<Types> {
     }
   }
 };
-TYPED_TEST_SUITE(SparseSolveDriver, SomeTypes);
+TYPED_TEST_SUITE(SparseSolveDriver, Types);
+// The longest test runs once for each type: the others show what the width of indices changes.
+template <class Types>
+struct SparseSystems : SparseSolveDriver<Types> {};
+TYPED_TEST_SUITE(SparseSystems, SomeTypes);
 
-TYPED_TEST(SparseSolveDriver, solves_with_every_format_with_and_without_a_plan) {
+TYPED_TEST(SparseSystems, are_solved_in_every_format_with_and_without_a_plan) {
   using T = typename TestFixture::T;
   using Call = typename TestFixture::Call;
   using enum SparseFormat;
@@ -542,6 +546,7 @@ TYPED_TEST(SparseSolveDriver, solves_with_every_format_with_and_without_a_plan) 
 TYPED_TEST(SparseSolveDriver, solves_as_row_by_row) {
   using T = typename TestFixture::T;
   using Int = typename TestFixture::Int;
+  using Call = typename TestFixture::Call;
   for (int bits = 0; bits < 8; ++bits) {
     const bool upper = bits & 1, unit = bits & 2, apart = bits & 4;
     typename TestFixture::System a({1, 1, upper, unit, false, false, false, true}, unit ? 90 : 601,
@@ -555,15 +560,17 @@ TYPED_TEST(SparseSolveDriver, solves_as_row_by_row) {
     const SparseMatrixDescriptor d = h.descriptor(false);
     const T alpha = this->random.template value<T>();
     const Array<T> b(h.length(), this->random);
-    Array<T> x(h.length()), want = x;
-    EXPECT_EQ(TestFixture::Call::trsv(SparseOp::none, &d, h.handle, alpha, b.data(), x.data()),
+    Array<T> x(h.length()), column = x, want = x;
+    EXPECT_EQ(Call::trsv(SparseOp::none, &d, h.handle, alpha, b.data(), x.data()), success);
+    EXPECT_EQ(Call::trsm(SparseOp::none, &d, h.handle, alpha, MatrixLayout::column_major, b.data(),
+                         1, h.length(), column.data(), h.length()),
               success);
     const auto solve = this->template kernel<int32_t(QEL_SPARSE_SV_ROW(T, Int))>(
         upper ? "csr_ntu_sv_ker" : "csr_ntl_sv_ker");
     for (int64_t k = 0; k < h.length(); ++k)
       solve(unit, k, alpha, h.a.values.data(), h.a.column.data(), h.a.ends(), h.a.order.data(),
             h.a.at.data(), b.data(), want.data(), h.a.base);
-    EXPECT_TRUE(x == want) << h.a.name() << (apart ? " apart" : "");
+    EXPECT_TRUE(x == want && column == want) << h.a.name() << (apart ? " apart" : "");
   }
 }
 
