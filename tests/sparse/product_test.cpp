@@ -7,6 +7,7 @@
 #include "sparse/shared/handle.hpp"
 #include "tests/sparse/blocks.hpp"
 #include "tests/support/core.hpp"
+#include "tests/support/refusal.hpp"
 
 namespace qel::test {
 namespace {
@@ -407,6 +408,7 @@ TYPED_TEST(SparseProducts, report_what_is_wrong) {
                  {SparseMatrixKind::symmetric, SparseFill(43), SparseDiag::non_unit}),
             invalid_value);
   EXPECT_EQ(sypr(a.handle, &b.handle, symmetric), invalid_value);
+  EXPECT_EQ(sypr(a.handle, &square.handle, symmetric, Stage(95)), invalid_value);
   EXPECT_EQ(sypr(a.handle, &blocks.handle, symmetric), not_supported);
   EXPECT_EQ(
       sypr(a.handle, nullptr, {SparseMatrixKind::diagonal, {}, SparseDiag::unit}, Stage::structure),
@@ -488,6 +490,24 @@ TYPED_TEST(SparseProducts, survive_refused_memory) {
          });
 }
 
+#ifndef __SANITIZE_ADDRESS__
+TYPED_TEST(SparseProducts, need_no_thread_but_the_caller) {
+  using Int = TypeParam;
+  const Calls<Int> call;
+  const WithThreads many(1000);
+  Random random;
+  Source<double, Int> a(SparseFormat::bsr, 6400, 7, 0, random),
+      b(SparseFormat::bsr, 7, 5, 0, random);
+  SparseMatrixHandle<Int>* c = nullptr;
+  refuses_memory = true;  // for new threads
+  const SparseStatus status = call.spmm(SparseOp::none, &a.handle, &b.handle, &c);
+  refuses_memory = false;
+  ASSERT_EQ(status, success);
+  expect_equal(dense<double>(*c), a.stored.dense() * b.stored.dense(), "by the caller");
+  call.destroy(c);
+}
+#endif
+
 // Sums, and symmetric products with a dense result, which the core library shares among threads.
 TYPED_TEST(SparseProducts, of_the_core_library) {
   using Int = TypeParam;
@@ -542,45 +562,54 @@ TYPED_TEST(SparseProducts, of_the_core_library) {
   EXPECT_EQ(qel_core_live_blocks(), live);
 }
 
-// The drivers below the front ends fill arrays that the result has, and may leave them to others.
+// The drivers below the front ends fill arrays that the result has, and may leave them to others. A
+// handle takes the format of its last result.
 TYPED_TEST(SparseProducts, fill_arrays_of_the_caller) {
   using Int = TypeParam;
   using Handle = SparseMatrixHandle<Int>;
-  Random random;
-  Source<double, Int> a(SparseFormat::csr, 9, 9, 1, random), b(SparseFormat::csr, 9, 9, 1, random);
-  const int64_t live = qel_core_live_blocks();
-  Handle* c = nullptr;
-  const auto make =
-      routine<Int, SparseStatus(QEL_SPARSE_SP2M(Int), Handle**)>("d_do_sp2m_allocate_C_handle");
-  const auto multiply =
-      routine<Int, SparseStatus(QEL_SPARSE_SP2M(Int), Stage, Handle*, uint32_t)>("d_do_sp2m");
-  const SparseOp n = SparseOp::none;
-  ASSERT_EQ(make(n, &general, &a.handle, n, &general, &b.handle, &c), success);
-  EXPECT_EQ(c->matrix->index_base, 1);
-  EXPECT_EQ(multiply(n, &general, &a.handle, n, &general, &b.handle, Stage::finish, c, 1),
-            internal_error);
-  EXPECT_EQ(multiply(n, &general, &a.handle, n, &general, &b.handle, Stage::whole, c, 0),
-            internal_error);
-  ASSERT_EQ(multiply(n, &general, &a.handle, n, &general, &b.handle, Stage::count, c, 1), success);
-  Array<Int> start(10), column(c->matrix->nnz);
-  Array<double> value(c->matrix->nnz);
-  c->matrix->row_begin = sparse::Array<Int>(start.data());
-  c->matrix->row_end = sparse::Array<Int>(start.data() + 1);
-  c->matrix->col_index = sparse::Array<Int>(column.data());
-  c->matrix->values = sparse::Array<void>(value.data());
-  ASSERT_EQ(multiply(n, &general, &a.handle, n, &general, &b.handle, Stage::whole, c, 0), success);
-  EXPECT_EQ(c->matrix->values.data, value.data());
-  expect_equal(dense<double>(*c), a.stored.dense() * b.stored.dense(), "given arrays");
+  using enum SparseFormat;
+  for_all_precisions([]<class T>(T) {
+    Random random;
+    Source<T, Int> a(csr, 9, 9, 1, random), b(csr, 9, 9, 1, random),
+        by_columns(csc, 9, 9, 1, random);
+    const int64_t live = qel_core_live_blocks();
+    Handle* c = nullptr;
+    using Driver = Names<T, Int>;
+    const auto make = Driver::template find<SparseStatus(QEL_SPARSE_SP2M(Int), Handle**)>(
+        "do_sp2m_allocate_C_handle");
+    const auto driver =
+        Driver::template find<SparseStatus(QEL_SPARSE_SP2M(Int), Stage, Handle*, uint32_t)>(
+            "do_sp2m");
+    const SparseOp n = SparseOp::none;
+    const auto multiply = [&](Source<T, Int>& a, Stage stage, uint32_t allocate) {
+      return driver(n, &general, &a.handle, n, &general, &b.handle, stage, c, allocate);
+    };
+    ASSERT_EQ(make(n, &general, &a.handle, n, &general, &b.handle, &c), success);
+    EXPECT_EQ(c->matrix->index_base, 1);
+    EXPECT_EQ(multiply(a, Stage::finish, 1), internal_error);
+    EXPECT_EQ(multiply(a, Stage::whole, 0), internal_error);
+    ASSERT_EQ(multiply(a, Stage::count, 1), success);
+    Array<Int> start(10), column(c->matrix->nnz);
+    Array<T> value(c->matrix->nnz);
+    c->matrix->row_begin = sparse::Array<Int>(start.data());
+    c->matrix->row_end = sparse::Array<Int>(start.data() + 1);
+    c->matrix->col_index = sparse::Array<Int>(column.data());
+    c->matrix->values = sparse::Array<void>(value.data());
+    ASSERT_EQ(multiply(a, Stage::whole, 0), success);
+    EXPECT_EQ(c->matrix->values.data, value.data());
+    expect_equal(dense<T>(*c), a.stored.dense() * b.stored.dense(), "given arrays");
 
-  ASSERT_EQ(multiply(n, &general, &a.handle, n, &general, &b.handle, Stage::whole, c, 1), success);
-  void* const arrays[] = {c->matrix->row_begin.data, c->matrix->col_index.data,
-                          c->matrix->values.data};
-  EXPECT_EQ((routine<Int, SparseStatus(Handle*, Handle*, Handle*)>(
-                "d_update_C_handle_data_for_matmat")(&a.handle, &b.handle, c)),
-            success);
-  EXPECT_EQ((routine<Int, SparseStatus(Handle*)>("destroy")(c)), success);
-  EXPECT_EQ(qel_core_live_blocks(), live + 3);
-  for (void* array : arrays) core::qel_serv_free(array);
+    ASSERT_EQ(multiply(by_columns, Stage::whole, 1), success);
+    expect_equal(dense<T>(*c), by_columns.after(n) * b.stored.dense(), "by columns");
+    void* const arrays[] = {c->matrix->row_begin.data, c->matrix->col_index.data,
+                            c->matrix->values.data};
+    EXPECT_EQ((Driver::template find<SparseStatus(Handle*, Handle*, Handle*)>(
+                  "update_C_handle_data_for_matmat")(&by_columns.handle, &b.handle, c)),
+              success);
+    EXPECT_EQ((routine<Int, SparseStatus(Handle*)>("destroy")(c)), success);
+    EXPECT_EQ(qel_core_live_blocks(), live + 3);
+    for (void* array : arrays) core::qel_serv_free(array);
+  });
 }
 
 }  // namespace
