@@ -1,6 +1,7 @@
 // Products through the core library, by every road that a handle may take.
 
 #include <algorithm>
+#include <utility>
 
 #include "core/control.hpp"
 #include "core_api/sparse_products.hpp"
@@ -123,6 +124,31 @@ TYPED_TEST(SparseDriver, multiplies_rows_of_unlike_lengths) {
   for (const auto& e : entries) finite[e.row] &= e.column < from;
   TestFixture::Call::mv(SparseOp::none, &whole, a.handle, T{1}, x.data(), T{}, y.data());
   for (int64_t r = 0; r < n; ++r) EXPECT_EQ(is_zero(y[r] - y[r]), bool(finite[r])) << r;
+}
+
+template <class Types>
+struct SparseRowsApart : SparseDriver<Types> {};
+TYPED_TEST_SUITE(SparseRowsApart, Types);
+
+// The last row comes first in memory, and the first rows reach only the first columns.
+TYPED_TEST(SparseRowsApart, are_multiplied_by_many_threads) {
+  using Int = typename TestFixture::Int;
+  using Call = typename TestFixture::Call;
+  constexpr int64_t n = 700;
+  auto entries = this->matrix(n, n, n * 4 / 5);
+  for (auto& e : entries) e.column = (e.column + n - 1 - e.row) / 2;
+  typename TestFixture::Matrix a(n, n, 1, entries, false);
+  Array<Int> begin(n), end(n);
+  for (int64_t r = 0; r < n; ++r) begin[r] = a.ptr[n - 1 - r], end[r] = a.ptr[n - r];
+  for (auto& e : entries) e.row = n - 1 - e.row;
+  Call::destroy(std::exchange(a.handle, nullptr));
+  ASSERT_EQ(Call::create_csr(&a.handle, 1, n, n, begin.data(), end.data(), a.index.data(),
+                             a.values.data()),
+            success);
+  for (const SparseOp operation : operations) {
+    const Meaning m{whole, operation, false};
+    this->expect_product(a, m, meant(m, entries, n), n, n, m.overwrites(), "");
+  }
 }
 
 // Rows of nearly the same length go into slices if there are enough calls. Rows without an entry
@@ -329,6 +355,68 @@ TEST(SparseDrivers, refuse_what_they_do_not_serve) {
   EXPECT_TRUE(y[0] == 3 && y[1] == 4);
   for (auto* a : {csr, wide, pattern, coo, empty, copied, blocks, sum})
     qel_sparse_destroy_i4_avx2(a);
+}
+
+TEST(SparseDrivers, refuse_sums_and_dense_products_that_cannot_be) {
+  const int32_t ptr[] = {0, 1, 2}, column[] = {0, 1};
+  const double values[] = {1, 2}, b[] = {1, 0, 0, 1};
+  const float singles[] = {1, 2};
+  SparseMatrixHandle<int32_t>*csr, *wide, *pattern, *coo, *single, *sum = nullptr;
+  qel_sparse_d_create_csr_i4_avx2(&csr, 0, 2, 2, ptr, ptr + 1, column, values);
+  qel_sparse_d_create_csr_i4_avx2(&wide, 0, 1, 2, ptr, ptr + 1, column, values);
+  qel_sparse_d_create_csr_i4_avx2(&pattern, 0, 2, 2, ptr, ptr + 1, column, nullptr);
+  qel_sparse_d_create_coo_i4_avx2(&coo, 0, 2, 2, 2, column, column, values);
+  qel_sparse_s_create_csr_i4_avx2(&single, 0, 2, 2, ptr, ptr + 1, column, singles);
+  const SparseOp none = SparseOp::none, no_operation{13};
+  const auto rows = MatrixLayout::row_major, columns = MatrixLayout::column_major;
+  double c[] = {3, 4, 5, 6};
+
+  const struct {
+    SparseOp operation;
+    SparseMatrixHandle<int32_t>*a, *b;
+    SparseStatus status;
+  } sums[] = {
+      {no_operation, nullptr, csr, null_pointer}, {no_operation, csr, nullptr, null_pointer},
+      {no_operation, coo, coo, invalid_value},    {none, coo, coo, not_supported},
+      {none, single, csr, invalid_value},         {none, csr, single, invalid_value},
+      {none, wide, csr, invalid_value},           {SparseOp::transpose, wide, wide, invalid_value},
+      {none, pattern, csr, not_supported},        {none, csr, pattern, not_supported}};
+  for (const auto& t : sums)
+    EXPECT_EQ(qel_sparse_d_add_i4(t.operation, t.a, 1, t.b, &sum), t.status) << &t - sums;
+  EXPECT_EQ(qel_sparse_d_add_i4(none, csr, 1, csr, nullptr), null_pointer);
+  EXPECT_EQ(sum, nullptr);
+
+  const struct {
+    SparseOp operation;
+    SparseMatrixHandle<int32_t>* a;
+    MatrixLayout layout;
+    int32_t ldc;
+    SparseStatus status;
+  } products[] = {{no_operation, nullptr, rows, 2, null_pointer},
+                  {no_operation, coo, rows, 2, invalid_value},
+                  {none, coo, MatrixLayout{103}, 2, invalid_value},
+                  {none, coo, rows, 2, not_supported},
+                  {none, single, rows, 2, invalid_value},
+                  {none, csr, rows, 1, invalid_value},
+                  {SparseOp::transpose, wide, columns, 1, invalid_value},
+                  {none, pattern, rows, 2, not_supported}};
+  for (const auto& t : products) {
+    EXPECT_EQ(qel_sparse_d_syrkd_i4(t.operation, t.a, 1, 0, c, t.layout, t.ldc), t.status)
+        << &t - products;
+    EXPECT_EQ(qel_sparse_d_syprd_i4(t.operation, t.a, b, t.layout, 2, 1, 0, c, t.layout, t.ldc),
+              t.status)
+        << &t - products;
+  }
+  const auto with_dense = [&](const double* b, MatrixLayout layout, int32_t ldb) {
+    return qel_sparse_d_syprd_i4(none, csr, b, layout, ldb, 1, 0, c, rows, 2);
+  };
+  EXPECT_EQ(with_dense(nullptr, rows, 2), null_pointer);
+  EXPECT_EQ(with_dense(b, MatrixLayout{103}, 2), invalid_value);
+  EXPECT_EQ(with_dense(b, rows, 1), invalid_value);
+  EXPECT_EQ(with_dense(b, columns, 2), not_supported);
+  EXPECT_EQ(qel_sparse_d_syrkd_i4(none, csr, 1, 0, nullptr, rows, 2), null_pointer);
+  EXPECT_TRUE(c[0] == 3 && c[1] == 4 && c[2] == 5 && c[3] == 6);
+  for (auto* a : {csr, wide, pattern, coo, single}) qel_sparse_destroy_i4_avx2(a);
 }
 
 }  // namespace
