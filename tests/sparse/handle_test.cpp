@@ -533,6 +533,7 @@ TEST_F(Small, is_copied_and_converted_from_sound_arguments_only) {
     return status_of([&](Handle** out) { return call.copy(a, &d, out); });
   };
   EXPECT_EQ(copy(nullptr, described(7)), null_pointer);
+  EXPECT_EQ(status_of([&](Handle** out) { return call.copy(csr, nullptr, out); }), null_pointer);
   EXPECT_EQ(call.copy(csr, &whole, nullptr), null_pointer);
   EXPECT_EQ(copy(csr, described(20, 1, 1)), success);
   EXPECT_EQ(copy(pattern, described(24, 1, 51)), success);
@@ -612,6 +613,7 @@ TEST_F(Small, takes_the_hints_that_its_form_serves) {
   EXPECT_EQ(hints(bsr, plain, whole, by_rows, 1, 1), (All{yes, no, yes, no, no, no, yes}));
   EXPECT_EQ(hints(csc, plain, whole, by_rows, 1, 1), (All{no, no, no, no, no, no, no}));
   EXPECT_EQ(hints(coo, plain, whole, by_rows, 1, 1), (All{no, no, no, no, no, no, no}));
+  EXPECT_EQ(call.set_mv_hint(csr, plain, nullptr, 1), null_pointer);
 
   const auto sorv = [&](uint32_t kind, Handle* a, SparseMatrixDescriptor d, int32_t calls) {
     return call.set_sorv_hint(kind, a, &d, calls);

@@ -379,8 +379,19 @@ TYPED_TEST(SparseProducts, report_what_is_wrong) {
                         const SparseMatrixDescriptor& kind = general) {
     return call.sp2m(op_a, &kind, &x, n, &general, &y, stage, &none);
   };
-  EXPECT_EQ(call.sp2m(n, &general, nullptr, wrong, &general, &b.handle, Stage::whole, &none),
-            null_pointer);
+  for (const int missing : {0, 1, 2, 3, 4}) {
+    SCOPED_TRACE(missing);
+    const auto given = [=](int i, auto* argument) { return i == missing ? nullptr : argument; };
+    EXPECT_EQ(call.sp2m(n, given(0, &general), given(1, &a.handle), wrong, given(2, &general),
+                        given(3, &b.handle), Stage::whole, given(4, &none)),
+              null_pointer);
+    if (missing > 2) continue;
+    EXPECT_EQ(call.spmm(wrong, given(0, &a.handle), given(1, &b.handle), given(2, &none)),
+              null_pointer);
+    EXPECT_EQ(call.sypr(wrong, given(0, &a.handle), &square.handle, given(1, &symmetric),
+                        given(2, &none), Stage::whole),
+              null_pointer);
+  }
   EXPECT_EQ(sp2m(a.handle, b.handle, Stage::finish), null_pointer);
   EXPECT_EQ(sp2m(a.handle, b.handle, Stage::whole, wrong), invalid_value);
   EXPECT_EQ(sp2m(a.handle, b.handle, Stage(95)), invalid_value);
@@ -391,7 +402,6 @@ TYPED_TEST(SparseProducts, report_what_is_wrong) {
   EXPECT_EQ(sp2m(blocks.handle, smaller.handle), not_supported);
   EXPECT_EQ(sp2m(entries.handle, entries.handle), not_supported);
   EXPECT_EQ(sp2m(a.handle, pattern.handle), not_supported);
-  EXPECT_EQ(call.spmm(n, &a.handle, &b.handle, nullptr), null_pointer);
   EXPECT_EQ(call.syrk(n, &by_columns.handle, &none), not_supported);
   EXPECT_EQ(call.syrk(wrong, &a.handle, &none), invalid_value);
 
