@@ -89,6 +89,8 @@ TEST(Searches, know_infinities_and_measure_complex_elements_by_their_parts) {
   EXPECT_EQ(amax<ComplexFloat>(2, parts, 1), 2);
   EXPECT_EQ(amin<ComplexFloat>(2, parts, 1), 1);
   EXPECT_EQ(qel_blas_avx2_scabs1(parts + 1), 7);
+  const ComplexDouble element{3, -4};
+  EXPECT_EQ(qel_blas_avx2_dcabs1(&element), 7);
 }
 
 TEST(Norms, neither_overflow_nor_underflow) {
@@ -113,6 +115,7 @@ TEST(SumOrder, is_kept) {
                {37, 1, 0, {32, 36}, false},  // the rest begins at the first again
                {11, 2, 0, {2, 6}, true},     // a tree of eight
                {11, 2, 0, {4, 8}, false},
+               {8, 2, 0, {1, 4}, false},
                {11, 2, 8, {9, 10}, true}};  // and the rest backwards
   for (const auto& c : cases) {
     Vector<double> x(c.n, c.inc);

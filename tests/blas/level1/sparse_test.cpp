@@ -15,6 +15,7 @@ QEL_ROUTINE(gthrz, qel_blas_avx2_, gthrz)
 QEL_ROUTINE(sctr, qel_blas_avx2_, sctr)
 
 QEL_REAL_ROUTINE(real_doti, qel_blas_avx2_, doti)
+QEL_REAL_ROUTINE(roti, qel_blas_avx2_, roti)
 QEL_COMPLEX_ROUTINE(dotui, qel_blas_avx2_, dotui)
 QEL_COMPLEX_ROUTINE(dotci, qel_blas_avx2_, dotci)
 
@@ -84,14 +85,19 @@ TYPED_TEST(Compressed, vectors_may_name_an_element_twice_and_zero_skips) {
   EXPECT_TRUE(y == T{3});
 }
 
-TEST(CompressedRotation, turns_the_pairs) {
+template <class T>
+void expect_turned_pairs() {
   const int64_t at[] = {3, 1};
-  double x[] = {2, 5}, y[] = {7, -1, 4}, c = 0, s = 1;
-  call(qel_blas_avx2_droti, 2, x, at, y, c, s);
-  EXPECT_TRUE(x[0] == 4 && x[1] == 7 && y[0] == -5 && y[1] == -1 && y[2] == -2);
+  T x[] = {2, 5}, y[] = {7, -1, 4}, c = 2, s = 1;
+  roti<T>(2, x, at, y, c, s);
+  EXPECT_TRUE(x[0] == 8 && x[1] == 17 && y[0] == 9 && y[1] == -1 && y[2] == 6);
   c = 1, s = -0.0, x[0] = NAN;
-  call(qel_blas_avx2_droti, 2, x, at, y, c, s);
-  EXPECT_EQ(y[2], -2);
+  roti<T>(2, x, at, y, c, s);
+  EXPECT_EQ(y[2], 6);
+}
+TEST(CompressedRotation, turns_the_pairs) {
+  expect_turned_pairs<float>();
+  expect_turned_pairs<double>();
 }
 
 // Up to 15 terms go one by one; with 16 the 1 has a lane of its own.

@@ -57,10 +57,12 @@ TYPED_TEST(Vectors, updates_change_the_elements_and_nothing_else) {
     axpy<T>(n, alpha, x.data(), incx, y.data(), incy);
     expect_elements(y, 2, [&](int64_t i) { return wide(alpha) * wide(x[i]) + wide(old[i]); });
 
-    y = old;
-    axpby<T>(n, alpha, x.data(), incx, beta, y.data(), incy);
-    expect_elements(
-        y, 3, [&](int64_t i) { return wide(alpha) * wide(x[i]) + wide(beta) * wide(old[i]); });
+    for (const T factor : {alpha, zero}) {
+      y = old;
+      axpby<T>(n, factor, x.data(), incx, beta, y.data(), incy);
+      expect_elements(
+          y, 3, [&](int64_t i) { return wide(factor) * wide(x[i]) + wide(beta) * wide(old[i]); });
+    }
     axpby<T>(n, alpha, x.data(), incx, zero, unread.data(), incy);
     expect_elements(unread, 2, [&](int64_t i) { return wide(alpha) * wide(x[i]); });
 
