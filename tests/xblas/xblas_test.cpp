@@ -208,6 +208,9 @@ TEST(ExtraPrecisionRounding, follows_the_order_of_the_steps) {
   // A zero beta spares y in some forms and meets it in others.
   EXPECT_EQ(one_row(gemv, 211, {1}, {1}, 2, 0, nan), 2);
   EXPECT_TRUE(std::isnan(one_row(gbmv, 211, {1}, {1}, 1, 0, nan)));
+  // So does a zero alpha with the matrix.
+  EXPECT_EQ(one_row(gemv, 214, {nan}, {1}, 0, 3, 2), 6);
+  EXPECT_TRUE(std::isnan(one_row(gbmv, 214, {nan}, {1}, 0, 3, 2)));
   const auto symmetric = [&](double alpha) {
     const double a = 1, x = 1;
     double y = nan;

@@ -103,9 +103,13 @@ TYPED_TEST(Compact, KeepsLanesApart) {
     for (const int32_t format : {181, 182, 183}) {
       Batch<T> a(column_major, format, 1, 1, lanes<T>(format)), b = a;
       const R large = std::ldexp(R{1}, exponent), small = 1 / large;
-      const auto pivot = [&](int64_t p) { return p == 0 ? R{0} : p == 1 ? large : small; };
-      a.fill([&](int64_t p, auto...) { return T{pivot(p)}; });
-      b.fill([&](int64_t p, auto...) { return T{pivot(p) * 3}; });
+      const auto pivot = [&](int64_t p, auto...) {
+        T x{p == 0 ? R{0} : p == 1 ? large : small};
+        if constexpr (Complex<T>) x.im = x.re;
+        return x;
+      };
+      a.fill(pivot);
+      b.fill([&](int64_t p, auto...) { return mul(T{3}, pivot(p)); });
       trsm(side, 121, 111, 131, T{1}, a, b);
       EXPECT_FALSE(std::isfinite(std::abs(wide(b.get(0, 0, 0)))));
       for (int64_t p = 1; p < b.count; ++p) EXPECT_TRUE(b.get(p, 0, 0) == T{3}) << p;

@@ -156,30 +156,32 @@ TEST(RankUpdatesInThreads, add_multiples_by_zero_in_an_upper_triangle) {
 
 TYPED_TEST(RankUpdates, skip_zeros_and_clear_the_diagonal) {
   using T = TypeParam;
-  const auto infinity = std::numeric_limits<Real<T>>::infinity();
-  const T x[] = {T{}, T{infinity}}, factor{1}, zero{};
-  const auto filled = [] {
-    Array<T> a(4, T{3});
-    if constexpr (Complex<T>) a[0].im = 5;
-    return a;
-  };
-  auto a = filled();
-  rank1<T>('L', 2, 0, x, 1, a.data(), 2);
-  rank2<T>('L', 2, zero, x, 1, x, 1, a.data(), 2);
-  ger<T>(2, 2, zero, x, 1, x, 1, a.data(), 2);
-  EXPECT_TRUE(a == filled());
+  const T infinity{std::numeric_limits<Real<T>>::infinity()}, factor{1}, zero{};
+  for (const int64_t n : {2, 600}) {  // long columns go in groups
+    Array<T> x(n, factor), y = x;
+    x[0] = y[0] = zero, x[n / 2] = infinity;
+    const auto filled = [=] {
+      Array<T> a(n * n, T{3});
+      if constexpr (Complex<T>) a[0].im = 5;
+      return a;
+    };
+    auto a = filled();
+    rank1<T>('L', n, 0, x.data(), 1, a.data(), n);
+    rank2<T>('L', n, zero, x.data(), 1, x.data(), 1, a.data(), n);
+    ger<T>(n, n, zero, x.data(), 1, x.data(), 1, a.data(), n);
+    EXPECT_TRUE(a == filled());
 
-  rank1<T>('L', 2, 1, x, 1, a.data(), 2);
-  EXPECT_TRUE(a[0] == T{3} && a[1] == T{3});
-  a = filled();
-  rank2<T>('L', 2, factor, x, 1, x, 1, a.data(), 2);
-  EXPECT_TRUE(a[0] == T{3} && a[1] == T{3});
+    rank1<T>('L', n, 1, x.data(), 1, a.data(), n);
+    EXPECT_TRUE(a[0] == T{3} && a[n / 2] == T{3});
+    a = filled();
+    rank2<T>('L', n, factor, x.data(), 1, x.data(), 1, a.data(), n);
+    EXPECT_TRUE(a[0] == T{3} && a[n / 2] == T{3});
 
-  const T y[] = {T{}, factor};
-  a = filled();
-  ger<T>(2, 2, factor, x, 1, y, 1, a.data(), 2);
-  const bool spreads = std::same_as<T, double>;  // 0 * infinity
-  EXPECT_EQ(a[1] == T{3}, !spreads);
+    a = filled();
+    ger<T>(n, n, factor, x.data(), 1, y.data(), 1, a.data(), n);
+    const bool spreads = std::same_as<T, double>;  // 0 * infinity
+    EXPECT_EQ(a[n / 2] == T{3}, !spreads);
+  }
 }
 
 // Where the product of alpha and an element vanishes, a multiple by zero meets the infinity in x
