@@ -157,6 +157,18 @@ TEST(Child, uses_the_processors_that_it_may) {
   }));
 }
 
+// Within a call that is at work, too: a solver keeps the number for later ones.
+TEST(Solver, may_use_all_threads) {
+  const WithThreads threads(7);
+  const auto worker = [](int64_t, int64_t, void*) {
+    int64_t count = 0, status = 5;
+    qel_pdepl_pl_get_max_thread(&count, &status);
+    EXPECT_EQ(count, 7);
+    return static_cast<int32_t>(status);
+  };
+  EXPECT_EQ(qel_serv_run_threads(1, worker, nullptr), 0);
+}
+
 TEST(Mode, answers_both_queries_from_one_word) {
   const struct {
     int32_t mode, normal, strict;
