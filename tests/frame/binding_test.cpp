@@ -13,6 +13,7 @@
 
 #include "frame/bind.hpp"
 #include "frame/companion.cpp"
+#include "kernel_api/function.hpp"
 #include "tests/support/refusal.hpp"
 
 namespace qel {
@@ -30,19 +31,22 @@ TEST(Binding, is_right_in_an_installation_with_a_decoy) {
   char name[] = "/tmp/qel_binding_XXXXXX";
   const fs::path root = fs::canonical(mkdtemp(name));
   for (const char* folder : {"lib", "nuv", "decoy", "links"}) fs::create_directory(root / folder);
-  fs::copy_file("/proc/self/exe", root / "lib/program");
+  for (const char* folder : {"lib", "decoy"})
+    fs::copy_file("/proc/self/exe", root / folder / "program");
   const fs::path any = built / "libqel_core.so.2";
-  for (const char* library :
-       {"lib/libqel_core.so.2", "nuv/libnuv.so.12", "lib/libnuv.so.12", "lib/libzeqt5md.so"})
+  for (const char* library : {"lib/libqel_core.so.2", "nuv/libnuv.so.12", "lib/libnuv.so.12",
+                              "lib/libzeqt5md.so", "decoy/libqel_avx2.so.2"})
     fs::copy_file(any, root / library);
   fs::copy_file(built / "libqel_avx2.so.2", root / "lib/libqel_avx2.so.2");
   fs::copy_file(built / "libqel_avx2.so.2", root / "decoy/libqel_core.so.2");
   for (const char* file : {"program", "libqel_avx2.so.2"})
     fs::create_symlink(root / "lib" / file, root / "links" / file);
-  for (const std::string folder : {"lib", "links"}) {
+  const std::pair<std::string, std::string> programs[] = {
+      {"lib", "Installed"}, {"links", "Installed"}, {"decoy", "Misplaced"}};
+  for (const auto& [folder, tests] : programs) {
     const std::string command =
         "cd " + root.string() + " && LD_LIBRARY_PATH=" + (root / "decoy").string() + " " + folder +
-        "/program --gtest_also_run_disabled_tests --gtest_filter=Installed.*";
+        "/program --gtest_also_run_disabled_tests --gtest_filter=" + tests + ".*";
     EXPECT_EQ(std::system(command.c_str()), 0) << folder;
   }
   fs::remove_all(root);
@@ -79,6 +83,11 @@ TEST(Installed, DISABLED_kernel_and_core_library_share_one_state) {
   ASSERT_NE(core, nullptr);
   EXPECT_EQ(reinterpret_cast<int64_t (*)()>(dlsym(core, "qel__blas_get_total_jits"))(), 1);
   fs::current_path(root);
+}
+
+// Beside this program another library has the name of the kernels.
+TEST(Misplaced, DISABLED_library_is_refused) {
+  EXPECT_DEATH(library<"libqel_avx2.so.2">(), "serves another processor level");
 }
 
 // A caller may compute for the first time when what came later is already destroyed.
