@@ -31,6 +31,9 @@ TEST(Memory, is_aligned_or_refused) {
                {1, 32, true},
                {100, 4096, true},
                {100, 4 << 20, true},
+#ifndef __SANITIZE_ADDRESS__  // which ends the process
+               {~size_t{0} - 500, 64, false},
+#endif
                {~size_t{0} - 5, 64, false}};
   for (const auto& c : cases) {
     void* block = qel_serv_allocate(c.bytes, c.alignment);
