@@ -444,6 +444,22 @@ TEST(BandPackedOrder, only_the_top_row_of_a_complex_column_pair_is_led_by_the_ma
   }
 }
 
+// A row has 2^60 of its own, then takes 1 and -2^60 from the two columns before it. The 1 is lost
+// unless they are a pair, of which the left one comes first.
+TEST(BandPackedOrder, only_real_columns_of_a_lower_triangle_go_in_pairs) {
+  const auto survives = []<class T>(T one) {
+    const int64_t n = 8, k = 2;
+    std::vector<T> a, x(n, one);
+    for (int64_t j = 0; j < n; ++j) a.insert(a.end(), {T{0x1p60}, one, T{-0x1p60}});
+    tbmv<T>("L", "N", "N", n, k, a.data(), k + 1, x.data(), 1);
+    std::string rows;
+    for (int64_t i = k; i < n; ++i) rows += x[i] == one ? '1' : '0';
+    return rows;
+  };
+  EXPECT_EQ(survives(double{1}), "101010");
+  EXPECT_EQ(survives(ComplexDouble{1}), "000000");
+}
+
 TEST(BandPackedOrder, beta_leads_whole_rounds_of_an_adjacent_y) {
   using T = ComplexFloat;
   const float e = 0x1p-13f;

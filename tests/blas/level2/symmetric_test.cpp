@@ -70,6 +70,17 @@ TEST(Hemv, an_increment_of_zero_adds_all_rows_to_one_element) {
   check(ComplexDouble{3, 5});
 }
 
+// The first row has 1 on the diagonal, then -2^60 and 2^60. The 1 is lost unless it comes last, as
+// it does in a block of four columns.
+TEST(HemvOrder, takes_the_diagonal_of_a_block_last) {
+  using T = ComplexDouble;
+  const T one{1}, a[16] = {one, {}, {}, {}, {-0x1p60}, {}, {}, {}, {0x1p60}};
+  const std::vector<T> x(4, one);
+  T y[4];
+  symmetric<T>('U', 4, one, a, 4, x.data(), 1, T{}, y, 1);
+  EXPECT_TRUE(y[0] == one);
+}
+
 TEST(Symv, multiplies_large_matrices_by_blocks) {
   for (char uplo : {'U', 'L'})
     for (double beta : {0.0, 3.0}) compare<double>(uplo, 1201, 1, 1, beta);

@@ -111,5 +111,23 @@ TEST(TrsvOrder, a_transposed_solution_sums_lane_by_lane) {
   }
 }
 
+// The same for the first row of a product, to which three neighbouring columns add 2^60, -2^60 and
+// 1. They belong to the group of columns with the diagonal, or to the one beside it.
+TEST(TrmvOrder, depends_on_the_stride) {
+  const struct {
+    int64_t inc, column;
+    double left;
+  } probes[] = {{1, 0, 0}, {2, 0, 1}, {1, 4, 1}, {2, 4, 0}};
+  for (const auto& p : probes) {
+    const int64_t n = 8;
+    Matrix<double> a(n, n, n, 0);
+    a(0, p.column) = 0x1p60, a(0, p.column + 1) = -0x1p60, a(0, p.column + 2) = 1;
+    Vector<double> x(n, p.inc);
+    for (int64_t i = 0; i < n; ++i) x[i] = 1;
+    call(qel_blas_avx2_xdtrmv, 'U', 'N', 'N', n, a.data(), n, x.data(), p.inc);
+    EXPECT_EQ(x[0], p.left) << p.inc << ' ' << p.column;
+  }
+}
+
 }  // namespace
 }  // namespace qel::test
