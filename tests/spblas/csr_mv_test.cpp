@@ -243,6 +243,17 @@ TEST(CsrOrder, groups_the_terms_of_a_triangle) {
   expect_groups<ComplexDouble, int64_t>({{"stln", 0, 16, 0, 4, 8, 0}});
 }
 
+// Here all entries of the row lie in the other triangle.
+TEST(CsrOrder, reads_no_infinity_where_nothing_counts) {
+  const auto check = []<class T>(T) {
+    LastRow<T> row(32);
+    std::fill_n(row.x.begin(), 32, T{std::numeric_limits<Real<T>>::infinity()});
+    for (const char* letters : {"nsuu", "ntuu"})
+      EXPECT_TRUE(row.template times<int64_t>(letters, 0)[32] == T{}) << letter<T> << letters;
+  };
+  for_all_precisions(check);
+}
+
 TEST(CsrOrder, fuses_the_terms_of_real_rows_as_stated) {
   const auto fuses = []<class T, class Int>(const char* letters, int base, int n, int next, T,
                                             Int) {
@@ -358,15 +369,15 @@ TEST(LargeCsrProduct, is_that_of_its_parts) {
   }
 }
 
-// Two products outside the pattern, on rows of 0, 3, 5 and 9 entries with one column twice.
+// Two products outside the pattern, on rows of 0, 3, 6 and 9 entries with one column twice.
 TYPED_TEST(CsrProduct, without_factors_overwrites_y) {
   using Int = TypeParam;
   const auto multiply =
       find<void(QEL_CSR_GEMVOUT_PAR(double, Int))>(build<Int>() + "dcsr1ng__f__gemvout_par");
-  Array<Int> begin(5), indx(17);
-  Array<double> val(17), x(9), y(5);
-  for (int r = 0, at = 1; r < 5; ++r) begin[r] = at, at += std::array{0, 3, 5, 9, 0}[r];
-  for (int i = 0; i < 17; ++i) val[i] = i + 1, indx[i] = i == 7 ? 1 : i % 9 + 1;
+  Array<Int> begin(5), indx(18);
+  Array<double> val(18), x(9), y(5);
+  for (int r = 0, at = 1; r < 5; ++r) begin[r] = at, at += std::array{0, 3, 6, 9, 0}[r];
+  for (int i = 0; i < 18; ++i) val[i] = i + 1, indx[i] = i == 7 ? 7 : i % 9 + 1;
   for (int i = 0; i < 9; ++i) x[i] = 10 - i;
   const Int first = 1, last = 4;
   multiply(&first, &last, nullptr, nullptr, nullptr, val.data(), indx.data(), begin.data(), nullptr,

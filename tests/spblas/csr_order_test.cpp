@@ -44,7 +44,7 @@ T joined(T sum, T lead, T other, bool fused) {
   return fused ? add_product<true>(sum, lead, other) : add_product<false>(sum, lead, other);
 }
 
-constexpr int64_t m = 71, columns = 7;  // of each part of a panel one
+constexpr int64_t m = 71, columns = 23;  // panels of several widths
 
 // Dense operands with m rows; element (r, j) as the kernel's layout has it.
 template <class T, class Int>
@@ -240,6 +240,83 @@ TYPED_TEST(CsrOrders, agree_between_layouts_and_vectors) {
   });
 }
 
+// For each of seven values beside a diagonal '!' where it leads its product with another number,
+// else '.': the imaginary part shows it.
+template <class T, class Int>
+std::string leading(const KernelName& kernel, const std::string& work) {
+  constexpr Real<T> e = std::same_as<T, ComplexFloat> ? 0x1p-13 : 0x1p-28;
+  const int64_t own = kernel.letters[2] == 'u' ? 0 : 7;
+  const T value{1 + e, -1};
+  std::vector<Entry<T>> entries;
+  for (int64_t r = 0; r < m; ++r)
+    for (int64_t c = 0; c < m; ++c)
+      if (r == c && kernel.letters[3] == 'n')
+        entries.push_back({r, c, T{1}});
+      else if (r == own && c != own && c < 8)
+        entries.push_back({r, c, kernel.conjugated() ? conj(value) : value});
+  const Stored<T, Int> a(m, kernel.base, 0, entries, 0);
+  Operands<T, Int> dense(kernel, Random(), 1);
+  std::vector<T>& x = work == "mmout_par" ? dense.b : dense.c;
+  x.assign(m, T{});
+  x[own] = {1, 1 - e};
+  if (work == "mmout_par")
+    dense.multiply(a, T{1}, T{});
+  else if (work == "smout_par")
+    dense.solve(a);
+  else
+    find<void(QEL_CSR_SVOUT_SEQ(T, Int))>(kernel.export_name<T, Int>("csr", work))(
+        &dense.size, nullptr, a.val.data(), a.indx.data(), a.begin.data(), a.end.data(), x.data());
+  std::string marks;
+  for (int64_t i = 0; i < 8; ++i)
+    if (i != own) marks += dense.c[i].im == 0 ? '.' : '!';
+  return marks;
+}
+
+// In single precision the whole groups of a row go another way than what is left of it.
+TYPED_TEST(CsrOrders, of_transposed_triangles_let_the_stated_factors_lead) {
+  using Int = TypeParam;
+  constexpr bool wide = sizeof(Int) == 8;
+  const std::string none = ".......", all = "!!!!!!!", first = "!!!!...", last = "...!!!!",
+                    rest = "....!!!", odd = "......!";
+  struct Case {
+    const char* letters;
+    int base;
+    std::string solve, solves, by_rows, by_columns;
+  };
+  const auto narrow = [=](const std::string& marks) { return wide ? none : marks; };
+  for (const Case& c : {Case{"ttln", 0, last, none, none, none},
+                        {"ttln", 1, last, none, none, none},
+                        {"ttlu", 0, wide ? first : none, last, narrow(rest), rest},
+                        {"ttlu", 1, last, narrow(last), narrow(rest), rest},
+                        {"ttun", 0, wide ? first : none, none, none, none},
+                        {"ttuu", 1, wide ? first : none, none, narrow(rest), rest},
+                        {"ctln", 0, narrow(last), none, none, none},
+                        {"ctlu", 0, none, last, narrow(odd), rest},
+                        {"ctlu", 1, narrow(last), narrow(last), narrow(rest), rest},
+                        {"ctuu", 0, none, none, narrow(odd), rest}}) {
+    const KernelName kernel{c.letters, c.base}, by_rows{c.letters, c.base, false},
+        by_columns{c.letters, c.base, true};
+    EXPECT_EQ((leading<ComplexFloat, Int>(kernel, "svout_seq")), c.solve) << c.letters << c.base;
+    EXPECT_EQ((leading<ComplexFloat, Int>(kernel, "smout_par")), c.solves) << c.letters << c.base;
+    EXPECT_EQ((leading<ComplexFloat, Int>(by_rows, "mmout_par")), c.by_rows) << c.letters << c.base;
+    EXPECT_EQ((leading<ComplexFloat, Int>(by_columns, "mmout_par")), c.by_columns)
+        << c.letters << c.base;
+    for (const char* work : {"svout_seq", "smout_par", "mmout_par"})
+      EXPECT_EQ((leading<ComplexDouble, Int>(kernel, work)), all) << c.letters << c.base << work;
+  }
+}
+
+// (1 + e)(1 - e) = 1 - e * e is rounded to 1 unless it is fused onto y = -1.
+TYPED_TEST(CsrOrders, of_transposed_triangles_round_what_a_unit_diagonal_adds) {
+  using Int = TypeParam;
+  for (const bool by_columns : {false, true}) {
+    Operands<double, Int> dense({"ttlu", 0, by_columns}, Random(), 1);
+    dense.b[0] = 1 - 0x1p-28, dense.c[0] = -1;
+    dense.multiply(Stored<double, Int>(m, 0, 0, {}, 0), 1 + 0x1p-28, 1);
+    EXPECT_EQ(dense.c[0], by_columns || sizeof(Int) == 8 ? 0 : -0x1p-56) << by_columns;
+  }
+}
+
 // The first row times B, whose columns are all alike; its last element.
 template <class T, class Int>
 T first_row(const std::string& letters, const std::vector<T>& values, const std::vector<T>& x,
@@ -274,6 +351,9 @@ TEST(CsrOrder, of_triangles_lose_what_is_small_where_stated) {
   EXPECT_EQ((first_row<double, int64_t>("nsuu", tiny, ones, 1, true)), 1);
   EXPECT_EQ((first_row<double, int64_t>("ntuu", large, {0, 1, 1, 1, 1})), 2);
   EXPECT_EQ((first_row<double, int64_t>("ntuu", large, {0, 1, 1, 1, 1}, 1, true)), 1);
+  std::vector<double> apart(16), one(17, 1);
+  apart[0] = 1e16, apart[4] = 1, apart[8] = -1e16, one[0] = 0;
+  EXPECT_EQ((first_row<double, int64_t>("ntuu", apart, one, 1, true)), 1);
 }
 
 template <class Int>
