@@ -231,7 +231,7 @@ TYPED_TEST(CsrBuild, multiplies_rows_that_repeat_their_columns) {
     constexpr Int n = 40, m = 90;
     Random random;
     const auto neighbours = [](int64_t r) {
-      const Int c = r < 30 ? r + 1 : r < 34 ? 31 : n - r % 9;
+      const Int c = r < 37 ? r + 1 : r < 41 ? 10 : n - r % 9;
       std::vector<Int> columns{c};
       if (c > 1) columns.insert(columns.begin(), c - 1);
       if (c < n) columns.push_back(c + 1);
@@ -282,21 +282,24 @@ TYPED_TEST(CsrBuild, with_a_dense_result_clears_and_adds) {
 TYPED_TEST(CsrBuild, takes_the_rows_of_a_product_in_parts) {
   using Int = TypeParam;
   Random random;
-  const Int n = 8, request = 0, parts[][2] = {{1, 2}, {3, 5}}, nzmax = 100;
+  const Int n = 8, parts[][2] = {{1, 2}, {3, 5}}, nzmax = 100;
   const Operand<double, Int> a(5, 6, random), b(6, n, random);
-  Array<Int> ic(6), jc(nzmax);
-  Array<double> c(nzmax);
-  Int before = 0;
-  for (const auto& [first, last] : parts) {
-    Int info = 99;
-    kernel<double, Int, void(QEL_MCSR_NOTR(double, Int))>("mcsr_notr")(
-        &first, &last, &n, &request, nullptr, a.a.data(), a.j.data(), a.i.data(), b.a.data(),
-        b.j.data(), b.i.data(), c.data(), jc.data(), ic.data(), &nzmax, &before, nullptr, &info);
-    EXPECT_EQ(info, 0);
-    before = ic[last] - 1;
+  Array<Int> ic(6);
+  for (const Int request : {0, 2}) {  // the second time the pointers are known
+    Array<Int> jc(nzmax);
+    Array<double> c(nzmax);
+    Int before = 0;
+    for (const auto& [first, last] : parts) {
+      Int info = 99;
+      kernel<double, Int, void(QEL_MCSR_NOTR(double, Int))>("mcsr_notr")(
+          &first, &last, &n, &request, nullptr, a.a.data(), a.j.data(), a.i.data(), b.a.data(),
+          b.j.data(), b.i.data(), c.data(), jc.data(), ic.data(), &nzmax, &before, nullptr, &info);
+      EXPECT_EQ(info, 0);
+      before = ic[last] - 1;
+    }
+    EXPECT_EQ(ic[0], 1);
+    expect_matrix<double, Int>({"mcsr_notr", product(a.dense, b.dense, n)}, c, jc, ic);
   }
-  EXPECT_EQ(ic[0], 1);
-  expect_matrix<double, Int>({"mcsr_notr", product(a.dense, b.dense, n)}, c, jc, ic);
 }
 
 // A few rows of A take as long as their terms, however long B is: here the rows that they do not
@@ -325,6 +328,8 @@ TYPED_TEST(CsrBuild, reports_refused_memory) {
   using Int = TypeParam;
   const int64_t live = qel_core_live_blocks();
   for_all_routines<double, Int>(7, 6, 8, 0, 3, [](const Building<double, Int>& b) {
+    Array<Int> sizes(b.want.size() + 1);
+    b.call(1, nullptr, nullptr, sizes.data(), nullptr);
     for (int64_t nth = 1;; ++nth) {
       const Int nzmax = 200;
       Array<double> c(nzmax);
@@ -341,9 +346,17 @@ TYPED_TEST(CsrBuild, reports_refused_memory) {
       }
       EXPECT_TRUE(info == -1 || info == -3) << b.name << ' ' << info;
       EXPECT_TRUE(c == Array<double>(nzmax) && jc == Array<Int>(nzmax)) << b.name;
-      if (std::string(b.name) != "multcsr_trom") {
-        EXPECT_TRUE(ic == Array<Int>(ic.size())) << b.name << " wrote row pointers";
+      const bool may_have_begun = std::string(b.name) == "multcsr_trom";
+      EXPECT_TRUE(may_have_begun || ic == Array<Int>(ic.size())) << b.name << " wrote row pointers";
+      Array<Int> counted(sizes.size());
+      {
+        RefuseAllocation refuse(nth);
+        info = b.call(1, nullptr, nullptr, counted.data(), nullptr);
       }
+      if (info == 0)
+        EXPECT_TRUE(counted == sizes) << b.name;
+      else
+        EXPECT_TRUE(may_have_begun || counted == Array<Int>(sizes.size())) << b.name << " counting";
     }
   });
   EXPECT_EQ(qel_core_live_blocks(), live);
@@ -373,6 +386,61 @@ TYPED_TEST(CsrBuild, begins_a_result_without_rows) {
           start, nullptr, nullptr, &ic, &zero, &one, &info);
       EXPECT_TRUE(ic == 1 && info == 0) << "mcsradd_tr " << rows << ' ' << info;
     }
+}
+
+// A request that is none of the three writes nothing but the first pointer of a transposed product.
+TYPED_TEST(CsrBuild, does_nothing_that_was_not_requested) {
+  using Int = TypeParam;
+  for_all_routines<double, Int>(7, 6, 8, 0, 3, [](const Building<double, Int>& b) {
+    const std::string name = b.name;
+    if (name == "mcsr_notr" || name == "multcsr_tr") return;  // these fill and count
+    Array<Int> ic(b.want.size() + 1), want = ic;
+    if (name == "multcsr_trom") want[0] = 1;
+    EXPECT_EQ(b.call(3, nullptr, nullptr, ic.data(), nullptr), 0) << name;
+    EXPECT_TRUE(ic == want) << name;
+  });
+}
+
+// What cancels is counted, but not stored.
+TYPED_TEST(CsrBuild, leaves_zeros_out_of_a_transposed_product) {
+  using Int = TypeParam;
+  const Int zero = 0, one = 1, two = 2, start[] = {1, 3, 4}, column[] = {1, 2, 1};
+  const double a[] = {1, 1, 1}, b[] = {1, 2, -1};
+  std::vector<Int> ic(3), jc(4);
+  std::vector<double> c(4);
+  Int info = 99;
+  for (const Int request : {1, 2}) {
+    kernel<double, Int, void(QEL_MULTCSR_TR(double, Int))>("multcsr_tr")(
+        &zero, &two, &two, &two, &request, &one, a, column, start, b, column, start, c.data(),
+        jc.data(), ic.data(), nullptr, &info);
+    EXPECT_EQ(ic, request == 1 ? (std::vector<Int>{1, 3, 5}) : (std::vector<Int>{1, 2, 4}));
+  }
+  EXPECT_EQ(c, (std::vector<double>{2, 1, 2, 0}));
+}
+
+// Of A, of B or of both, but not when a result is filled in.
+TYPED_TEST(CsrBuild, sorts_the_rows_of_sums_on_request) {
+  using Int = TypeParam;
+  for (const Int request : {0, 1, 2})
+    for (const Int sort : {0, 1, 2, 3})
+      for (const bool transposed : {false, true}) {
+        const Int zero = 0, one = 1, two = 2, room = 9, start[] = {1, 3, 3};
+        const double beta = 1;
+        Int ja[] = {2, 1}, jb[] = {2, 1}, jc[9], ic[] = {1, 5, 9}, info;
+        double a[] = {2, 1}, b[] = {2, 1}, c[9];
+        if (transposed)
+          kernel<double, Int, void(QEL_MCSRADD_TR(double, Int))>("mcsradd_tr")(
+              &zero, &two, &two, &request, &sort, a, ja, start, &beta, b, jb, start, c, jc, ic,
+              &room, &one, &info);
+        else
+          kernel<double, Int, void(QEL_MCSRADD_NOTR(double, Int))>("mcsradd_notr")(
+              &one, &two, &request, &sort, a, ja, start, &beta, b, jb, start, c, jc, ic, &room,
+              &info);
+        const Int first_of_a = request != 2 && sort % 2 ? 1 : 2,
+                  first_of_b = request != 2 && sort / 2 ? 1 : 2;
+        EXPECT_TRUE(ja[0] == first_of_a && a[0] == first_of_a) << request << sort << transposed;
+        EXPECT_TRUE(jb[0] == first_of_b && b[0] == first_of_b) << request << sort << transposed;
+      }
 }
 
 // Row 1 holds all entries and row 2 ends before it begins, so that the last pointer says nothing.
@@ -426,18 +494,18 @@ TYPED_TEST(CsrBuild, count_more_entries_than_32_bits_hold) {
 }
 
 // Equal columns end in the order of the exchanges that the sort is defined by.
-TYPED_TEST(CsrBuild, sorts_rows_in_the_order_that_callers_know) {
-  using Int = TypeParam;
-  const auto sort = kernel<double, Int, void(QEL_SORTROW(double, Int))>("sortrow");
-  const auto expect = [&](std::vector<Int> columns, std::vector<double> values) {
+template <class T, class Int>
+void expect_known_order() {
+  const auto sort = kernel<T, Int, void(QEL_SORTROW(T, Int))>("sortrow");
+  const auto expect = [&](std::vector<Int> columns, std::vector<int> values) {
     for (Int base : {0, 1}) {
       std::vector<Int> ja = columns;
-      std::vector<double> a;
-      for (size_t i = 0; i < ja.size(); ++i) a.push_back(i);
+      std::vector<T> a;
+      for (size_t i = 0; i < ja.size(); ++i) a.push_back(T{Real<T>(i)});
       const Int first = 1, last = 1, ia[] = {base, Int(ja.size() + base)};
       sort(&first, &last, ia, ja.data(), a.data());
       EXPECT_TRUE(std::is_sorted(ja.begin(), ja.end()));
-      EXPECT_EQ(a, values);
+      for (size_t i = 0; i < a.size(); ++i) EXPECT_TRUE(a[i] == T{Real<T>(values[i])});
     }
   };
   expect({5, 3}, {1, 0});
@@ -445,12 +513,16 @@ TYPED_TEST(CsrBuild, sorts_rows_in_the_order_that_callers_know) {
   expect({2, 1, 2}, {1, 2, 0});
   expect({7, 7, 7}, {2, 1, 0});
   expect({4, 2, 2, 1}, {3, 2, 1, 0});
+  // A row of equal columns is turned round, then each half of it, and so on.
+  std::vector<int> halved(64);
+  for (int i = 0; i < 64; ++i) halved[i] = i ^ 63 ^ 31 ^ 15 ^ 7 ^ 3 ^ 1;
+  expect(std::vector<Int>(64, 5), halved);
 
   // Long rows without equal columns: in no order, backwards, and two ascending runs.
   Random random;
   for (const int64_t n : {31, 33, 1000, 200000, 300000}) {
     std::vector<Int> ja(n);
-    std::vector<double> a(n);
+    std::vector<T> a(n);
     for (int64_t i = 0; i < n; ++i) ja[i] = i;
     if (n < 200000)
       for (int64_t i = n - 1; i > 0; --i) std::swap(ja[i], ja[random.integer(0, i)]);
@@ -458,11 +530,15 @@ TYPED_TEST(CsrBuild, sorts_rows_in_the_order_that_callers_know) {
       std::reverse(ja.begin(), ja.end());
     else
       for (int64_t i = 0; i < n; ++i) ja[i] = i < n / 2 ? 2 * i : 2 * (i - n / 2) + 1;
-    for (int64_t i = 0; i < n; ++i) a[i] = 2 * ja[i];
+    for (int64_t i = 0; i < n; ++i) a[i] = T{Real<T>(2 * ja[i])};
     const Int first = 1, last = 1, ia[] = {0, Int(n)};
     sort(&first, &last, ia, ja.data(), a.data());
-    for (int64_t i = 0; i < n; ++i) ASSERT_TRUE(ja[i] == i && a[i] == 2 * i) << n << ' ' << i;
+    for (int64_t i = 0; i < n; ++i)
+      ASSERT_TRUE(ja[i] == i && a[i] == T{Real<T>(2 * i)}) << n << ' ' << i;
   }
+}
+TYPED_TEST(CsrBuild, sorts_rows_in_the_order_that_callers_know) {
+  for_all_precisions([]<class T>(T) { expect_known_order<T, TypeParam>(); });
 }
 
 // Which factor leads a complex product shows in the last bit of its imaginary part.
@@ -507,6 +583,10 @@ TYPED_TEST(CsrBuild, lets_the_stated_factor_lead) {
     transposed_sum(&zero, &one, &one, &zero, &zero, a, ja, i, &x, values, jb, i, c, jc, ic, &two,
                    &one, &info);
     expect_leading(c[0], beta ? x : y, beta ? y : x, "transposed sum within A's row");
+    Int second_row[] = {1, 1, 2};
+    transposed_sum(&zero, &one, &two, &zero, &zero, values, jb, i, &x, values, jb, second_row, c,
+                   jc, ic, &two, &one, &info);
+    expect_leading(c[1], y, x, "transposed sum behind an entry of A's row");
     values[0] = conj(y);
     transposed_sum(&one, &one, &one, &zero, &zero, a, ja, empty, &x, values, jb, i, c, jc, ic, &two,
                    &one, &info);
