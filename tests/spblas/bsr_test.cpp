@@ -492,7 +492,7 @@ TEST(BsrKernelsWithBadSizes, leave_the_output_untouched) {
     const auto f =
         find<void(const int64_t*, const int64_t*, const int64_t*, QEL_BSRMM(double, int64_t))>(
             std::string("qel_spblas_avx2_") + name);
-    f(&op, &one, &one, &m, &n, &lb, &alpha, nullptr, nullptr, &position, &position, nullptr, &one,
+    f(&op, &one, &one, &m, &n, &lb, &alpha, nullptr, nullptr, &position, &one, nullptr, &one,
       nullptr, &one, &zero);
   };
   for (const char* name : {"dbsrmmsym", "cspblas_dbsrmmsym", "cspblas_dbsrmmtr"})

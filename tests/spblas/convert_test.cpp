@@ -80,7 +80,7 @@ TYPED_TEST_SUITE(Convert, Widths);
 template <class Int, class Check>
 void for_all_matrices(Check check) {
   for_all_precisions([&]<class T>(T) {
-    for (const int64_t n : {0, 1, 13})
+    for (const int64_t n : {0, 1, 13, 14})
       for (int base : {0, 1})
         for (Int other : {0, 1}) check(Compressed<T, Int>(n, base), other);
   });
@@ -291,6 +291,9 @@ TYPED_TEST(Convert, diagonals) {
                 distance.data(), &ndiag, nullptr, nullptr, nullptr, &info);
         if (zeros && mode == 1) continue;  // the second of two equal diagonals is all zero
         Elements<T> found = back.elements(not_zero);
+        int64_t places = 0;  // within the matrix
+        for (Int k = 0; k < ndiag; ++k) places += std::max<int64_t>(m - std::abs(distance[k]), 0);
+        EXPECT_EQ(back.ia[m] - csr_base, zeros ? places : found.size());
         if (mode == 10) {
           EXPECT_TRUE(rest.ia == Array<Int>(m + 1));
         } else {

@@ -321,7 +321,9 @@ TYPED_TEST(DiaKernels, solve_with_the_matrix_the_name_describes) {
                                            {60, 7},
                                            {90, 40, 20, 20},
                                            {31, 3, 1},
+                                           {4, 3},
                                            {400, 9},
+                                           {49, 48, 47, 46, 45, 44, 43, 42, 41, 40},
                                            {99, 98, 97, 96, 95, 94, 93, 92, 91, 90, 45}})
       for (const auto& text : solves<T>(true))
         for (const int columns : {1, 6})

@@ -10,52 +10,53 @@ template <class Width>
 class Skyline : public testing::Test {};
 TYPED_TEST_SUITE(Skyline, Widths);
 
-// Rows (2), (1 3), (4 0 5) of a lower triangle times ones, or solved for ones.
+// Rows (2), (1 3), (4 0 5), (1 2) of a lower triangle times 1 to 4, or solved for these.
 TYPED_TEST(Skyline, multiplies_and_solves) {
   using Int = TypeParam;
   for_all_precisions([]<class T>(T) {
-    const T val[] = {T{2}, T{1}, T{3}, T{4}, T{0}, T{5}};
-    const Int m = 3, n = 2, ldb = 3, ldc = 4;
-    const Array<T> b(6, T{1});
+    const T val[] = {T{2}, T{1}, T{3}, T{4}, T{0}, T{5}, T{1}, T{2}};
+    const Int m = 4, n = 2, ldb = 4, ldc = 5;
+    Array<T> b(8);  // the second column is twice the first
+    b.fill([](int64_t i) { return T{Real<T>(i < 4 ? i + 1 : 2 * (i - 3))}; });
     for (Int base : {0, 1}) {
-      const Int pntr[] = {base, Int(base + 1), Int(base + 3), Int(base + 6)};
-      const auto expect = [&](std::array<int, 3> want, const char* what, auto call) {
+      const Int pntr[] = {base, Int(base + 1), Int(base + 3), Int(base + 6), Int(base + 8)};
+      const auto expect = [&](std::array<int, 4> want, const char* what, auto call) {
         Matrix<T> c(m, n, ldc, T{10});
         call(T{2}, val, pntr, b.data(), &ldb, c.data(), &ldc);
         for (int j = 0; j < 2; ++j)
-          for (int i = 0; i < 3; ++i)
-            EXPECT_TRUE(c(i, j) == T{Real<T>(10 + 2 * want[i])}) << what << ' ' << i;
+          for (int i = 0; i < 4; ++i)
+            EXPECT_TRUE(c(i, j) == T{Real<T>(10 + 2 * (j + 1) * want[i])}) << what << ' ' << i;
       };
       for (Int first : {0, 1})
         for (Int second : {0, 1}) {
           const bool rows = first == second;
           for (Int diagonal : {0, 1})
-            expect(diagonal ? rows ? std::array{2, 4, 9} : std::array{7, 3, 5}
-                   : rows ? std::array{0, 1, 4}
-                            : std::array{5, 0, 0},
+            expect(diagonal ? rows ? std::array{2, 7, 19, 11} : std::array{16, 6, 19, 8}
+                   : rows ? std::array{0, 1, 4, 3}
+                            : std::array{14, 0, 4, 0},
                    "triangle", [&](T alpha, auto... rest) {
                      kernel<T, Int, void(QEL_SKYMMGK(T, Int))>("skymmgk")(
                          &first, nullptr, &m, &n, &second, &diagonal, &alpha, rest...);
                    });
-          expect(rows ? std::array{-5, 1, 4} : std::array{5, -1, -4}, "skew",
+          expect(rows ? std::array{-14, 1, 0, 3} : std::array{14, -1, 0, -3}, "skew",
                  [&](T alpha, auto... rest) {
                    kernel<T, Int, void(QEL_SKYMMKK(T, Int))>("skymmkk")(&first, nullptr, &m, &n,
                                                                         &second, &alpha, rest...);
                  });
           const auto solve = kernel<T, Int, void(QEL_SKYSVK(T, Int))>("skysvk");
           for (Int diagonal : {0, 1}) {
-            const std::array<int, 3> right = diagonal
-                                                 ? rows ? std::array{2, 4, 9} : std::array{7, 3, 5}
-                                             : rows ? std::array{1, 2, 5}
-                                                    : std::array{6, 1, 1};
-            T x[3];
-            for (int i = 0; i < 3; ++i) x[i] = T{Real<T>(right[i])};
+            const std::array<int, 4> right =
+                diagonal ? rows ? std::array{2, 7, 19, 11} : std::array{16, 6, 19, 8}
+                : rows ? std::array{1, 3, 7, 7}
+                         : std::array{15, 2, 7, 4};
+            T x[4];
+            for (int i = 0; i < 4; ++i) x[i] = T{Real<T>(right[i])};
             solve(&first, nullptr, &second, &diagonal, &m, val, pntr, x);
-            for (int i = 0; i < 3; ++i) EXPECT_TRUE(x[i] == T{1}) << i << rows << diagonal;
+            for (int i = 0; i < 4; ++i) EXPECT_TRUE(x[i] == b[i]) << i << rows << diagonal;
           }
         }
       for (Int diagonal : {0, 1})
-        expect(diagonal ? std::array{7, 4, 9} : std::array{5, 1, 4}, "symmetric",
+        expect(diagonal ? std::array{16, 7, 23, 11} : std::array{14, 1, 8, 3}, "symmetric",
                [&](T alpha, auto... rest) {
                  kernel<T, Int, void(QEL_SKYMMSK(T, Int))>("skymmsk")(nullptr, &m, &n, &diagonal,
                                                                       &alpha, rest...);
