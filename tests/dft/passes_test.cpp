@@ -313,6 +313,24 @@ TYPED_TEST(DftPasses, serve_packed_planes) {
   P::from_packed_rows(z.data(), &one, &seven, &four, first->real_backward, first, &status, nullptr);
   for (int64_t i = 0; i < 28; ++i) z[i] /= 7;
   expect_near(z, x);
+
+  // In this format a zero follows the first value, and a row has room for two more. Here all places
+  // have gaps between them.
+  const Committed<C> longer({7, 4}, true, [](DftConfig& config) {
+    config.placement = DFT_OUT_OF_PLACE, config.conjugate_even_storage = DFT_PACKED_REALS;
+    config.packed_format = DFT_CCS, config.dims[1].output_stride = 9;
+  });
+  const int64_t two = 2, eighteen = 18;
+  const DftNode* const row = longer.node(0);
+  Array<R> wide(71), line(9), found(9);
+  for (int64_t i = 0; i < 28; ++i) wide[i / 7 * 18 + i % 7 * 2] = x[i];
+  P::packed_rows(wide.data(), &two, &eighteen, &four, row->real_forward, row, &status, nullptr);
+  EXPECT_EQ(status, 0);
+  for (int64_t j = 0; j < 4; ++j) {
+    row->real_forward(&x[7 * j], line.data(), row, nullptr);
+    for (int64_t i = 0; i < 9; ++i) found[i] = wide[18 * j + 2 * i];
+    expect_near(found, line);
+  }
 }
 
 // Half a spectrum in rows of reals: its columns go out as pairs of real ones.

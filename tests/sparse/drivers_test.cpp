@@ -357,6 +357,24 @@ TEST(SparseDrivers, refuse_what_they_do_not_serve) {
     qel_sparse_destroy_i4_avx2(a);
 }
 
+// More columns than entries: rows are merged.
+TEST(SparseDrivers, add_matrices_that_count_from_different_bases) {
+  for (const int32_t base : {0, 1}) {
+    const int32_t other = !base, a_ptr[] = {base, base + 2}, a_column[] = {base + 2, base + 3},
+                  b_ptr[] = {other, other + 3}, b_column[] = {other, other + 1, other + 3};
+    const double a_values[] = {1, 2}, b_values[] = {10, 20, 30};
+    SparseMatrixHandle<int32_t>*a, *b, *sum = nullptr;
+    qel_sparse_d_create_csr_i4_avx2(&a, base, 1, 9, a_ptr, a_ptr + 1, a_column, a_values);
+    qel_sparse_d_create_csr_i4_avx2(&b, other, 1, 9, b_ptr, b_ptr + 1, b_column, b_values);
+    ASSERT_EQ(qel_sparse_d_add_i4(SparseOp::none, a, 1, b, &sum), success);
+    const double x[9] = {1, 100, 1e4, 1e6};
+    double y = 0;
+    EXPECT_EQ(qel_sparse_d_mv_i4(SparseOp::none, &whole, sum, 1, x, 0, &y), success);
+    EXPECT_EQ(y, 32012010) << base;
+    for (auto* handle : {a, b, sum}) qel_sparse_destroy_i4_avx2(handle);
+  }
+}
+
 TEST(SparseDrivers, refuse_sums_and_dense_products_that_cannot_be) {
   const int32_t ptr[] = {0, 1, 2}, column[] = {0, 1};
   const double values[] = {1, 2}, b[] = {1, 0, 0, 1};

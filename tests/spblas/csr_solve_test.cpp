@@ -142,6 +142,12 @@ TYPED_TEST(CsrSolve, takes_a_missing_diagonal_for_zero) {
         EXPECT_EQ(c(1, 1), last) << letters << base << ' ' << entries.size();
       }
     }
+  for (const int base : {0, 1}) {
+    const Stored<double, Int> other_triangle(2, base, 0, {{0, 1, 2}, {1, 1, 4}}, 0);
+    Array<double> x(2, 8);
+    Solve<double, Int>{"ntln", base}(1, other_triangle, x.data());
+    EXPECT_EQ(x[0], infinity) << base;
+  }
 }
 
 // Row 1 is empty, whether it ends where it begins or before.

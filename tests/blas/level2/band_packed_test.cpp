@@ -183,7 +183,7 @@ TYPED_TEST(BandPacked, rank_updates) {
                      << uplo << ' ' << n << " increments " << incx << ' ' << incy);
         const Triangle<T> a(uplo, Kind::symmetric, n, n, random);
         Vector<T> x(n, incx, random), y(n, incy, random);
-        if (n > 3) x[3] = y[3] = T{};  // this column is not touched
+        if (n > 3) x[2] = x[3] = y[3] = T{};  // column 2 gets its term with y, column 3 none
         const Real<T> alpha = random.value<Real<T>>();
         const T beta = random.value<T>();
         Array<T> once = a.packed, twice = a.packed;

@@ -60,8 +60,8 @@ TYPED_TEST(Gemv, multiplies_in_every_shape_and_stride) {
   const T alpha = random.value<T>(), beta = random.value<T>();
   const struct {
     int64_t m, n;
-  } shapes[] = {{1, 1},   {3, 2}, {4, 5},   {9, 7},    {33, 6},  {100, 3},
-                {7, 130}, {8, 9}, {13, 20}, {100, 60}, {513, 5}, {1001, 3}};
+  } shapes[] = {{1, 1}, {3, 2},   {4, 5},    {9, 7},   {33, 6},   {100, 3},  {7, 130},
+                {8, 9}, {13, 20}, {100, 60}, {513, 5}, {1001, 3}, {1000, 70}};
   const struct { int64_t x, y; } strides[] = {{1, 1}, {2, 1}, {1, 3}, {-1, 1}, {1, -1}, {-3, -2}};
   for (auto [m, n] : shapes)
     for (const auto& [incx, incy] : strides)

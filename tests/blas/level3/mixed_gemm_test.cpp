@@ -196,14 +196,14 @@ TEST(Copies, split_a_scaled_operand) {
   using T = ComplexDouble;
   Random random;
   for (const char trans : {'N', 'T', 'C'})
-    for (const T alpha : {T{1}, T{2}, T{0.5, -3}}) {
-      Operand<T> b(trans, 9, 7, random);
+    for (const auto& [n, alpha] : {std::pair{7, T{1}}, {7, T{2}}, {7, T{0.5, -3}}, {1, T{2}}}) {
+      Operand<T> b(trans, 9, n, random);
       b.stored(0, 0) = {3, 0};
-      Matrix<double> re(9, 7, 10), im = re;
-      call(qel_blas_avx2_dzgemm_copyb, trans, 9, 7, b.data(), b.ld(), re.data(), im.data(), 10,
+      Matrix<double> re(9, n, 10), im = re;
+      call(qel_blas_avx2_dzgemm_copyb, trans, 9, n, b.data(), b.ld(), re.data(), im.data(), 10,
            alpha);
       for (int64_t i = 0; i < 9; ++i)
-        for (int64_t j = 0; j < 7; ++j)
+        for (int64_t j = 0; j < n; ++j)
           EXPECT_LE(distance(T{re(i, j), im(i, j)}, wide(alpha) * wide(b(i, j)), 4), 1);
       // Only the plain copy keeps the sign of a conjugated zero.
       EXPECT_EQ(std::signbit(im(0, 0)), (trans == 'C' && is_one(alpha)) || alpha.im < 0);
